@@ -1,6 +1,7 @@
 #include "roles/Health.h"
 
 #include "link/Link.h"
+#include "roles/Bus.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -171,8 +172,10 @@ bool NoBestConditions() {
     return !RedLSO.ucBestCond && RedRSO.ucBestCond;
 }
 
+/// What the partner has said last may be of the time before it took over. Then it has the bus.
 void RedSOStateMachine() {
-    if (localState() != SYNC_STANDBY || partnerState() != SYNC_STANDBY || !rolesMayChange())
+    if (localState() != SYNC_STANDBY || partnerState() != SYNC_STANDBY || !rolesMayChange() ||
+        !acquireBus())
         return;
     RedGoToStateSyncActive();
     recordEvent("R: Sec => Pri");

@@ -340,6 +340,19 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     EXPECT_TRUE(redundancy().RedCanExecuteBlock(2));
 }
 
+/// All cables fail before the new ACTIVE has said a word.
+TEST_F(PairTakeOver, WhoHasSteppedDownActsAgainOnlyWithTheBus) {
+    onSharedRackAs(ACTIVE_RED);
+    RedGoToStateSyncStandby();
+    partner.tell(DIAG_STATUS);
+    partner.cut = {true, true, true};
+    RTOS_Sleep(8000);
+    EXPECT_TRUE(isStandby());
+    partnersBoard->write(backplane::FAIL_LINE, 0); // it has hung, and is reset
+    waitFor([] { return isActive(); }, 2 * PASS);
+    EXPECT_TRUE(hasTheBus());
+}
+
 TEST_F(PairTakeOver, AnApplyOfModbusKeepsNobodyFromTakingAnEmptyPlace) {
     synchroniseAs(STANDBY_RED);
     modbusControls().RedResetModbusControlsAfterOnApply();

@@ -125,6 +125,13 @@ HcResult RdCfgHart(const IoPoints& points, HcItem item, std::span<std::uint8_t> 
         return copyItem(memoryOf(image.faultValues[points.group]), room);
     case HC_FAULT_SELECT:
         return copyItem(memoryOf(image.faultSelection), room);
+    case HC_OUTPUT: {
+        const IoPoints loops = loopsOf(points);
+        ByteWriter currents(room);
+        for (const HartLoop& each : std::span(image.loops).subspan(loops.first, loops.count))
+            currents.put(each.variables[HART_CURRENT].value);
+        return currents.good() ? HC_DONE : HC_NO_MODULE;
+    }
     case HC_REQUESTS:
         return copyItem(memoryOf(image.requests), room);
     case HC_COMMAND:

@@ -76,8 +76,10 @@ struct Converter {
         const double possible = std::clamp<double>(value, lowest, fullScale);
         return static_cast<std::uint16_t>(possible * span / fullScale + zero);
     }
+    /// It gives the same counts again.
     float value(std::uint16_t counts) const {
-        return static_cast<float>((counts - zero) * fullScale / span);
+        const auto value = static_cast<float>((counts - zero) * fullScale / span);
+        return this->counts(value) == counts ? value : std::nextafter(value, INFINITY);
     }
 };
 

@@ -192,7 +192,20 @@ struct MultipleOutput : Group<Core, Type, BIND_ALL> {
             write(run);
     }
 
+    /// The outputs go on from what the group has: after a restart, and on a new channel.
+    static void readBack(Run& run) {
+        auto group = Core::faultValues(run.s); // of the same form
+        if (run.s.channel == 0 || HcRdConfig(run.s.channel, HC_OUTPUT, memoryOf(group)) != HC_DONE)
+            return;
+        for (std::uint8_t point = 0; point < POINTS; ++point)
+            if constexpr (requires { group[point]; })
+                run.d.outputs[point].value = group[point];
+            else
+                run.d.outputs[point].value = group >> point & 1;
+    }
+
     static void before(Run& run) {
+        readBack(run);
         if (!IOSAwaitsHcBlock(IO_BLOCKS))
             return;
         if (DBG_BLOCKS_MIOCFG)

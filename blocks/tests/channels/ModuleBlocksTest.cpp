@@ -539,6 +539,8 @@ TEST_F(Multiple, EachOutputHasItsOwnFaultState) {
     EXPECT_EQ(read<u8>(smao, FSTATE_STATUS), 0xF8);
     EXPECT_TRUE(FBPowerUp());
     EXPECT_NEAR(current(2101), 8, 0.01) << "its value at a restart";
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(feedAll(INITIATE_FAULT_STATE, 1), (std::array{12.0, 8.0, 0.0})) << "it waits";
 }
 
 TEST_F(Multiple, DiscreteOutputsFollowTheResourcesFaultState) {
@@ -554,6 +556,43 @@ TEST_F(Multiple, DiscreteOutputsFollowTheResourcesFaultState) {
         cycle(1);
         EXPECT_EQ(plant->get(2317, Unit::Bit), faultState - 1);
     }
+}
+
+/// It puts nothing out, and its group may have got others: at a restart, or from the block before.
+TEST_F(Multiple, ATakeOverLeavesTheOutputsOfABlockOutOfServiceAsTheyAre) {
+    make(kTbhBlock, 3219);
+    const u8 lamps = start(kSmdoBlock, 2319), valves = start(kSmaoBlock, 2109);
+    feed(lamps, IN_D1, DiscreteStatus{GOOD, 1});
+    feed(valves, IN_1, FloatStatus{GOOD, 50});
+    cycle(2, {lamps, valves});
+    for (const u8 slot : {lamps, valves}) {
+        setMode(slot, OOS);
+        write(slot, MO_OPTS, bits16{0x0100});
+    }
+    const auto expectSteady = [&](std::initializer_list<std::uint16_t> groups) {
+        const auto outputs = [&] {
+            std::vector<std::array<u8, 32>> all;
+            for (const std::uint16_t group : groups)
+                EXPECT_EQ(HcRdConfig(group, HC_OUTPUT, all.emplace_back()), HC_DONE);
+            return all;
+        };
+        cycle(1, {lamps, valves});
+        const auto before = outputs();
+        putBackOutputs();
+        EXPECT_EQ(outputs(), before);
+    };
+    EXPECT_TRUE(FBPowerUp());
+    expectSteady({2319, 2109});
+
+    WrDo({GOOD, 1}, 2302);
+    WrAo({GOOD, 12}, 3278);
+    write(lamps, CHANNEL, be16{2309});
+    write(valves, CHANNEL, be16{3219});
+    expectSteady({2309, 3219});
+    for (const std::uint16_t valve : {2100, 2101, 2102, 2103})
+        WrAo({GOOD, static_cast<float>(valve - 2090)}, valve);
+    write(valves, CHANNEL, be16{2109});
+    expectSteady({2109});
 }
 
 /// The partner would have to get all that changes again.

@@ -120,20 +120,20 @@ std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& err
     const bool usable = place != MAP_FAILED && !refusesStores && prepare(*shared);
     if (usable && isAlone(file)) // whoever still seems to have the lock is gone
         makeLock(shared->lock);
-    // What is mapped may stay open for a moment after the system has told of a process's end. So
-    // the locks that tell which controllers run lie on another descriptor.
-    const std::string same = "/proc/self/fd/" + std::to_string(file);
-    const int locks = usable ? ::open(same.c_str(), O_RDWR | O_CLOEXEC) : -1;
-    if (usable && locks < 0)
-        wrong = std::strerror(errno);
     flock(file, LOCK_UN);
-    close(file);
-    if (locks < 0) {
+    if (!usable) {
         if (place != MAP_FAILED)
             munmap(place, sizeof(SharedRack));
+        close(file);
         return fail(wrong);
     }
-    return std::unique_ptr<Mapping>(new Mapping(locks, shared));
+    // What is mapped may stay open for a moment after the system has told of a process's end. So
+    // the locks that tell which controllers run lie on another descriptor, where one can be had.
+    const std::string same = "/proc/self/fd/" + std::to_string(file);
+    const int locks = ::open(same.c_str(), O_RDWR | O_CLOEXEC);
+    if (locks >= 0)
+        close(file);
+    return std::unique_ptr<Mapping>(new Mapping(locks >= 0 ? locks : file, shared));
 }
 
 Mapping::~Mapping() {

@@ -5,10 +5,12 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <thread>
@@ -97,6 +99,26 @@ TEST_F(Backplane, AKilledModuleLosesTheBusItsPositionAndTheFailLine) {
 
     second.reset();
     EXPECT_FALSE(rack->failLineUp());
+}
+
+/// There no second descriptor is to be had, and the first one carries the locks.
+TEST_F(Backplane, AModuleHasItsPositionAlsoWhereNoProcIs) {
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    Process module([&] {
+        unshare(CLONE_NEWUSER); // in which every user may do the next
+        const bool inside = chroot("/tmp") == 0;
+        auto own = Rack::open(path.substr(std::strlen("/tmp")), error);
+        const auto board = own ? Board::plug(std::move(own), 1, error) : nullptr;
+        if (write(ready[1], !inside ? "?" : board ? "+" : "-", 1) == 1)
+            pause();
+    });
+    char answer;
+    ASSERT_EQ(read(ready[0], &answer, 1), 1);
+    if (answer == '?')
+        GTEST_SKIP() << "this machine refuses another root";
+    EXPECT_EQ(answer, '+');
+    EXPECT_FALSE(plug(1)) << "the position is taken";
 }
 
 // Users come and go at any instruction, also inside the lock.
