@@ -64,6 +64,16 @@ class Assignments(Index):
         self.join(self.first)
         self.assertEqual(self.indexes(), (7, 8))
 
+    def test_new_module_that_acted_before_the_plants_lets_hosts_in(self):
+        self.start_alone()
+        self.shell("qkrm-hse download -", "device TANK 7\nblock X PID at 0\n")
+        self.first.power_off()
+        self.second.power_on()
+        self.first.start()
+        self.synchronised(active=self.first)
+        show = f"qkrm-hse --module={self.second.address} show | head -1"
+        self.expect(show, ["... TANK, index 8, operational, standby"])
+
     def test_publications_go_on_while_the_partner_does_not_answer(self):
         self.start_alone()
         self.shell("qkrm-hse download examples/shared-field.blocks")

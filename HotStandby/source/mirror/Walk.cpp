@@ -115,14 +115,14 @@ void settleApplication() {
 }
 
 void RedGoToStateMaintenance() {
-    const bool wasComplete = canTakeOver();
+    const bool isNewsToStack = canTakeOver() || RedCL.ucApp == RED_STK_HSE_FF;
     stopReceiving();
     beginTransfer(MAINTENANCE);
     ucCA_Pending = true;
     if (RedCL.ucApp == RED_FB_CONFIG)
         expectFullCopy();
     RedSetLedBehaviour();
-    if (wasComplete) {
+    if (isNewsToStack) {
         ucStk_HSE_FF_UnSync = true;
         RedundantDeviceIsSynchronizingInd();
         trace(DBG_CA_EVS, " [DBG_CA_EVS] DeviceIsSynchronizingInd ");

@@ -25,7 +25,7 @@ namespace {
 
 // In ms.
 constexpr std::uint32_t LONGEST = 15'000, LONGEST_FOR_HOST = 5000;
-constexpr std::uint32_t LONGEST_REST = 500, LONGEST_REST_ON_SERIAL = 1500;
+constexpr std::uint32_t LONGEST_REST = 500, LONGEST_REST_ON_SERIAL = 800;
 constexpr std::uint32_t PATIENCE = 2000; ///< for a moment in which nothing is missing
 
 /// While it lasts neither the ladder nor the blocks run.
@@ -43,6 +43,7 @@ bool isAsked = false; ///< by a host
 std::optional<std::uint32_t> begunAt;
 std::optional<Rest> rest;
 std::optional<std::uint32_t> sumAsked; ///< of the delivery, when the partner was asked in the rest
+bool blocksWentAgain = false;          ///< because a frame was lost
 
 bool isOver(std::uint32_t since, std::uint32_t limit) {
     return RTOS_GetTicks() - since >= limit;
@@ -78,6 +79,16 @@ void answerHost(std::uint32_t result, std::uint32_t reason) {
 
 void end() {
     begunAt.reset();
+    rest.reset();
+    blocksWentAgain = false;
+}
+
+/// Over the serial line all data take longer than the plant may rest. But nearly always the frame
+/// was a block's.
+void replaceLostFrame() {
+    if (ucEthSync() || std::exchange(blocksWentAgain, true))
+        return forgetDelivery();
+    delivered.blocks = {};
     rest.reset();
 }
 
@@ -164,7 +175,7 @@ void proceedWithHandOver() {
         stepDown();
     } else {
         if (sumAsked == sum)
-            forgetDelivery(); // a frame was lost
+            replaceLostFrame();
         ask();
     }
 }

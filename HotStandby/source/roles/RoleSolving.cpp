@@ -222,7 +222,7 @@ void traceBothSides(const char* heading) {
 
 void startSynchronising(RedundancyRole role) {
     if (isActive() && role == STANDBY_RED)
-        queueForBus(); // before the partner can hear of it
+        releaseBus(); // the partner needs it as soon as it hears of that
     mirrorFindsPartner();
     SetRedundRole(role);
     RedL.ucPast = PAST_IN_PAIR;

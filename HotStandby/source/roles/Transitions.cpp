@@ -121,6 +121,8 @@ void SetRedundRole(RedundancyRole role) {
     RedL.ucLastRole = RedLSO.ucRole = role;
     RedCL.ucCAKind = active ? CA_CONFIRMATION : CA_INDICATION;
     trace(DBG_RDSM_EVS, " SetRedundRole %s ", active ? "ACTIVE_RED" : "STANDBY_RED");
+    if (active)
+        tellSmkSynchronised();
     RestartHSEAnnunciation();
 }
 
@@ -179,7 +181,6 @@ void RedGoToStateStandAlone() {
     RedSetLedBehaviour();
     becomeActive();
     RedL.ucPast = PAST_ALONE;
-    tellSmkSynchronised();
     trace(DBG_RDSM_EVS, " => STAND_ALONE  No %3d ", ++statistics.states.ucCntAlone);
 }
 

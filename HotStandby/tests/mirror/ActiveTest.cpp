@@ -66,6 +66,10 @@ struct ActiveTest : MirrorTest {
         write(ctrw, MODE_BLK, bits8{AUTO}, 1);
         return ctrw;
     }
+    static void takeTimeOnSerialLine(const RedSyncFrame& frame) {
+        constexpr std::uint32_t BYTES_IN_A_MS = 10;
+        RTOS_Sleep(static_cast<std::uint32_t>(frame.bytes().size()) / BYTES_IN_A_MS);
+    }
     static int count(const std::string& text, char one) {
         return static_cast<int>(std::ranges::count(text, one));
     }
@@ -324,7 +328,7 @@ TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
 
 /// There the controllers that are written in every macrocycle take longer than that, together.
 TEST_F(ActiveTest, OverTheSerialLineABusyPlantChangesItsRolesToo) {
-    constexpr std::uint32_t MACROCYCLE = 200, BYTES_IN_A_MS = 10;
+    constexpr std::uint32_t MACROCYCLE = 200;
     std::vector<std::uint8_t> tuners;
     for (const char* tags : {"AB", "CD", "EF", "GH", "IJ"})
         tuners.push_back(makeTuner({tags, 1}, {tags + 1, 1}));
@@ -340,14 +344,50 @@ TEST_F(ActiveTest, OverTheSerialLineABusyPlantChangesItsRolesToo) {
     runFor(10000);
     partner.cut = {true, true, false};
     runFor(2000);
-    partner.onFrame = [](const RedSyncFrame& frame) {
-        RTOS_Sleep(static_cast<std::uint32_t>(frame.bytes().size()) / BYTES_IN_A_MS);
-    };
+    partner.onFrame = takeTimeOnSerialLine;
     for (int requests = 0; requests < 5; ++requests) {
         RedundSwitchOverReq();
         runFor(6000);
     }
     EXPECT_TRUE(isStandby());
+}
+
+TEST_F(ActiveTest, OverTheSerialLineALostFrameCostsTheBlocksDataFirstAndNoLongRest) {
+    std::uint8_t block = 0;
+    for (int i = 0; i < 20; ++i)
+        block = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    partner.cut = {true, true, false};
+    for (const BlockData lost : {BlockData::Blocks, BlockData::StaticVariables}) {
+        SCOPED_TRACE(static_cast<int>(lost));
+        RTOS_Sleep(30000);
+        partner.lacks = true;
+        partner.onFrame = [&](const RedSyncFrame& frame) {
+            takeTimeOnSerialLine(frame);
+            ByteReader in(frame.payload());
+            in.take<SegmentHead>();
+            const auto kind = in.take<BlockMessageHead>().ucTransfTypeOfData;
+            const auto slot = in.take<BlocksHead>().uiBlockPos;
+            if (frame.ucClass == FrameClass::Database && kind == lost)
+                partner.lacks &= kind == BlockData::Blocks && slot != block;
+        };
+        int requests = 0;
+        std::uint32_t rest = 0;
+        for (int ms = 0; isActive() && ms < 60000; ms += 10) {
+            if (ms % 6000 == 0) {
+                RedundSwitchOverReq();
+                ++requests;
+            }
+            RTOS_Sleep(10);
+            rest = isBlockAccessed() ? rest + 10 : 0;
+            EXPECT_LT(rest, 1000u) << "a HART module gives its outputs up";
+        }
+        EXPECT_TRUE(isStandby());
+        EXPECT_EQ(requests == 1, lost == BlockData::Blocks);
+        RedGoToStateSyncActive();
+        partner.become(STANDBY_RED, SYNC_STANDBY);
+        partner.tell(DIAG_STATUS);
+    }
 }
 
 TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {

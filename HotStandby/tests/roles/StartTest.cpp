@@ -212,9 +212,26 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
         partner.become(one.partners.role, one.partners.state);
         partner.identity.ucLastRole = one.partners.lastRole;
         partner.identity.ulIcRes2 = one.content;
+        ucStk_HSE_FF_UnSync = true;
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(RedLSO.ucRole, one.role);
+        EXPECT_EQ(ucStk_HSE_FF_UnSync, one.role != A) << "an ACTIVE lets hosts in";
     }
+}
+
+TEST_F(PairStart, ANewModuleThatActsLeavesTheBusToThePlants) {
+    shareRack();
+    partner.alive = true;
+    powerOn();
+    setState(STAND_ALONE);
+    SetRedundRole(ACTIVE_RED);
+    waitFor([this] { return rack->controller(1).hasBus; }, 2 * PASS);
+    partner.become(NO_ROLE, INITIAL_RESET);
+    partner.identity.ulIcRes2 = CONTENT_WHOLE;
+    partner.tell(DIAG_IDENTITY);
+    EXPECT_TRUE(isStandby());
+    partnersBoard->write(backplane::FAIL_LINE, 1);
+    EXPECT_TRUE(rack->controller(2).hasBus);
 }
 
 TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
