@@ -115,6 +115,9 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
+/// Reads the inputs that a download brings the blocks, which compute with them before the download
+/// comes into use and with it their outputs.
+void readAheadForBlocks();
 /// Switches off all discrete outputs of the module in a place of the active area, whoever rests.
 void switchOffOutputs(std::size_t place);
 /// The scan by which the HC block begins after a start. It writes the blocks' outputs alone, as the

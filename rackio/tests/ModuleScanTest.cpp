@@ -415,6 +415,21 @@ TEST_F(ModuleScanTest, WhoGetsAnAnalogOutputGoesOnFromThere) {
     expectAfterScans(4);
 }
 
+TEST_F(ModuleScanTest, TheBlocksReadNewInputsBeforeTheirOutputsComeIntoUse) {
+    IOSMIOScanIn();
+    rack->plug(0, 0, ModuleType::DI16);
+    rack->plug(0, 1, ModuleType::DO16);
+    rack->set(3, 1, Unit::Bit);
+    IOSIniDownload(IO_BLOCKS);
+    for (const std::uint8_t slot : {0, 1})
+        declareForBlocks(0, slot, IO_16DI);
+    IOSHcBlockExecutes();
+    EXPECT_EQ(active(0, 0).clients, 0);
+    EXPECT_EQ(image<ImageDI>(0, 0).inputs, 0x08);
+    EXPECT_EQ(image<ImageDI>(0, 0).faults, 0);
+    EXPECT_EQ(image<ImageDI>(0, 1).faults, IO_FAULT) << "another module is there";
+}
+
 TEST_F(ModuleScanTest, PulsesStayUntilTheirReaderHasTakenThemWhoeverScans) {
     SDataPulse& ladder = nvol1131.sDataPulse[0];
     use(0, ModuleType::PUL16, IO_16PUL, IO_BOTH, &ladder);
