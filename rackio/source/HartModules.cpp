@@ -99,14 +99,20 @@ public:
             if (activeBlocks() && (pointsInFaultState(_blocks->faultSelection) >> loop & 1))
                 _blocks->loops[loop].variables[HART_CURRENT].value = _blocks->faultValues[loop];
             const std::uint8_t owner = _module.owners[loop * HART_VARIABLES + HART_CURRENT];
+            befloat current;
             if (owner == IO_LADDER && activeLadder())
-                write(LOOP + loop, CURRENT, _ladder->channel[loop].value[HART_CURRENT]);
+                current = _ladder->channel[loop].value[HART_CURRENT];
             else if (owner == IO_BLOCKS && activeBlocks())
-                write(LOOP + loop, CURRENT, _blocks->loops[loop].variables[HART_CURRENT].value);
+                current = _blocks->loops[loop].variables[HART_CURRENT].value;
             else
                 continue;
-            if (_blocks)
+            write(LOOP + loop, CURRENT, current);
+            if (_ladder) // who gets the loop next goes on from there
+                _ladder->channel[loop].value[HART_CURRENT] = current;
+            if (_blocks) {
+                _blocks->loops[loop].variables[HART_CURRENT].value = current;
                 send(_blocks->loops[loop].variables[HART_CURRENT].status);
+            }
         }
     }
 

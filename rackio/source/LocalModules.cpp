@@ -265,6 +265,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
     const IOClients writers = writersOf(clients);
     auto* blocks = imageOfBlocks<Image4AO>(writers, module);
     auto* ladder = recordOfLadder<SAnalogOut>(writers, module);
+    auto* image = imageOfBlocks<Image4AO>(clients, module);
     auto* record = recordOfLadder<SAnalogOut>(clients, module);
     if (!blocks && !ladder)
         return;
@@ -291,7 +292,9 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
             value = blocks->outputs[point];
         else
             continue;
-        if (record) // the ladder goes on from there when a block leaves it the point
+        if (image) // who gets the point next goes on from there
+            image->outputs[point] = value;
+        if (record)
             record->value[point] = value;
         IMBPutByte(static_cast<std::uint8_t>(point * 16 + (value >> 8 & 0x0F)), rack, slot, 0);
         IMBPutByte(static_cast<std::uint8_t>(value), rack, slot, 0);

@@ -1,6 +1,7 @@
 #include <rackio/ModuleScan.h>
 
 #include "Handlers.h"
+#include "areas/Slot.h"
 #include "remote/Pages.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
@@ -237,6 +238,22 @@ void scanOutModule(std::size_t place) {
     const OneScan scan;
     if (scan && IsRackStatusPS_EnableInOut())
         writeModule(place, IO_BOTH);
+}
+
+void readAheadForBlocks() {
+    if (!downloadUnderWay() || !IsRackStatusPS_EnableInOut())
+        return;
+    const ModuleArea& active = IOSgetMIOArea(MioArea::Active);
+    for (std::size_t place = 0; place < active.size(); ++place) {
+        ConfModule next = IOSgetMIOArea(MioArea::Backup)[place];
+        const IoServerInfo& info = ksIoServerInfo[next.type];
+        const IOClients isNewFor = clientsOf(next, place) & ~clientsOf(active[place], place);
+        const bool tellsAtOnce =
+            info.read && !info.readAll && !info.losesByReading && !info.isRemote;
+        if ((isNewFor & IO_BLOCKS) && tellsAtOnce && isScanned(next) &&
+            holdsModule(place / IO_SLOTS, place % IO_SLOTS, next.type))
+            exchange(info.read, IO_BLOCKS, next, place, info.inGroups);
+    }
 }
 
 void switchOffGroupsLeft(std::size_t place, std::uint8_t before, std::uint8_t next) {

@@ -82,6 +82,7 @@ void IOSHcBlockExecutes() {
     lastHcExecution = kernel::now();
     executionsToBegin = std::max(executionsToBegin - 1, 0);
     ucCallMIOScan = IOSchkMIOScanOwner();
+    readAheadForBlocks();
     const bool holdEnds = countHeldExecution();
     if (holdEnds && ucCallMIOScan == ScanOwner::Ladder)
         scanOutModulesOfBlocks(); // they have waited two macrocycles already

@@ -1,6 +1,7 @@
 #include "RackTest.h"
 
 #include <Platform/Rtos.h>
+#include <rackio/HartImage.h>
 
 using backplane::ModuleType;
 using backplane::Unit;
@@ -447,11 +448,51 @@ TEST_F(ModuleScanTest, AnalogOutputs) {
     rack->silence(0, 0, false);
     IOSMIOScanOut();
     EXPECT_EQ(blocks.faults, 0);
+}
 
-    IOSDelMIOPoint(0, 0, 0, 1, IO_BLOCKS);
-    IOSAddMIOPoint(0, 0, 0, 1, IO_LADDER);
-    IOSMIOScanOut();
-    EXPECT_NEAR(rack->get(1, Unit::Percent).value(), 0, 0.1) << "it stays where the block had it";
+TEST_F(ModuleScanTest, WhoGetsAnAnalogOutputGoesOnFromThere) {
+    SAnalogOut& analog = nvol1131.sAnalogOut[0];
+    SAnalogHart& hart = nvol1131.sAnalogHart[0];
+    use(0, ModuleType::AO4, IO_4AO, IO_BOTH, &analog);
+    use(1, ModuleType::HART_OUT8, IO_8HARTOUT, IO_BOTH, &hart);
+    auto& current = image<ImageHart>(0, 1).loops[0].variables[HART_CURRENT].value;
+    const auto expectAfterScans = [&](double milliamperes) {
+        for (int scan = 0; scan < 3; ++scan) {
+            IOSMIOScanIn();
+            IOSMIOScanOut();
+        }
+        for (const unsigned channel : {0, 108})
+            EXPECT_NEAR(rack->get(channel, Unit::Milliampere).value_or(-1), milliamperes, 0.01);
+    };
+    IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
+    IOSAddMIOPoint(0, 1, 0, HART_CURRENT, IO_LADDER);
+    analog.value[0] = 4095;
+    hart.channel[0].value[HART_CURRENT] = 20.0f;
+    expectAfterScans(20);
+    IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS);
+    IOSAddMIOPoint(0, 1, 0, HART_CURRENT, IO_BLOCKS);
+    expectAfterScans(20);
+    image<Image4AO>(0, 0).outputs[0] = 2457;
+    current = 4.0f;
+    expectAfterScans(4);
+    IOSDelMIOPoint(0, 0, 0, 0, IO_BLOCKS);
+    IOSDelMIOPoint(0, 1, 0, HART_CURRENT, IO_BLOCKS);
+    expectAfterScans(4);
+}
+
+TEST_F(ModuleScanTest, TheBlocksReadNewInputsBeforeTheirOutputsComeIntoUse) {
+    IOSMIOScanIn();
+    rack->plug(0, 0, ModuleType::DI16);
+    rack->plug(0, 1, ModuleType::DO16);
+    rack->set(3, 1, Unit::Bit);
+    IOSIniDownload(IO_BLOCKS);
+    for (const std::uint8_t slot : {0, 1})
+        declareForBlocks(0, slot, IO_16DI);
+    IOSHcBlockExecutes();
+    EXPECT_EQ(active(0, 0).clients, 0);
+    EXPECT_EQ(image<ImageDI>(0, 0).inputs, 0x08);
+    EXPECT_EQ(image<ImageDI>(0, 0).faults, 0);
+    EXPECT_EQ(image<ImageDI>(0, 1).faults, IO_FAULT) << "another module is there";
 }
 
 TEST_F(ModuleScanTest, PulsesStayUntilTheirReaderHasTakenThemWhoeverScans) {

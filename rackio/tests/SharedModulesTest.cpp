@@ -302,7 +302,7 @@ struct SharedModulesTest : RackTest {
         Output* output;
         do
             output = &outputs[random() % outputs.size()];
-        while (!output->isLadders);
+        while (!output->isLadders || (ladderStopped && blocksStopped && !isDiscrete(*output)));
         for (const IOClient client : {IO_LADDER, IO_BLOCKS}) // one that rests begins with that
             want(*output, client, output->shown);
         if (download)
@@ -319,7 +319,7 @@ struct SharedModulesTest : RackTest {
         output->owner = output->owner == IO_LADDER ? IO_BLOCKS : IO_LADDER;
         output->moves = true;
         if (output->owner == IO_LADDER && ladderStopped)
-            output->wanted = output->saved();
+            output->wanted = isDiscrete(*output) ? output->saved() : output->shown;
     }
 
     /// After a restart the ladder begins again.

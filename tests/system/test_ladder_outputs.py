@@ -90,6 +90,18 @@ block PUMP DO at 5
   MODE_BLK.TARGET = Cas+Auto
 link START.OUT_D PUMP.CAS_IN_D
 """
+LEVEL = """
+block LT AI at 0
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = 1
+  MODE_BLK.TARGET = Auto
+block LV AO at 10
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 100
+  MODE_BLK.TARGET = Cas+Auto
+link LT.OUT LV.CAS_IN
+"""
 JOINED = ["block DO B0", "block AO FD0", "block AI FS3", "tag LAMP 313"]
 UNUSED = ["DI B{}", "DO B{}", "AI LD{}", "AI FD{}", "AO LS{}", "AO FS{}"]
 UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
@@ -353,6 +365,31 @@ class DroppedOutputs(ExampleTest):
                 self.shell("qkrm-host stop" if ladder == "stop" else "")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
+
+
+    def test_who_gets_an_output_goes_on_from_there(self):
+        """The motor and the valve never move, as ladder and blocks want the same."""
+        self.shell("qkrm-rack set 200 on; qkrm-rack set 1 50%")
+        module, self.valves = self.valves, "inputs 20\n"
+        motor = "LDC 200\nSTC 300\n"
+        self.load(motor)
+        self.shell("qkrm-host run")
+        self.expect("qkrm-rack get 300", ["on"])
+        outputs = Outputs(self)
+        rack = BLOCKS.split("block LOGIC")[0].replace("macrocycle 50", "macrocycle 200")
+        self.shell("qkrm-hse download -", rack + PUMP + LEVEL)
+        self.expect("qkrm-rack get 100", ["11.988 mA"])
+        self.assertNotIn(("pump", 0), outputs.news())
+
+        self.shell("qkrm-hse download -", rack + PUMP)  # the valve is nobody's
+        self.valves += module
+        self.load(motor)
+        self.shell("qkrm-hse download -", rack + PUMP + LEVEL)
+        self.shell("qkrm-hse download -", rack)
+        time.sleep(1)
+        news = list(outputs.news())
+        self.assertEqual({value for name, value in news if name == "valve 0"}, {HALF - 1})
+        self.assertEqual({value for name, value in news if name == "pump"}, {1})
 
 
 class DroppedRemoteOutputs(ExampleTest):

@@ -380,6 +380,19 @@ void carry(SDataPulse& next, const SDataPulse& old) {
     next = live;
 }
 
+/// A module that the ladder has not had: its outputs go on from what the blocks have put out.
+void carryOutputsOfBlocks(SAnalogOut& next) {
+    if (const ModuleInfo blocks = declaredModule(IOChannel(next.code)); blocks.type == IO_4AO)
+        std::ranges::copy(blocks.area.as<Image4AO>()->outputs, next.value);
+}
+void carryOutputsOfBlocks(SAnalogHart& next) {
+    const ModuleInfo blocks = declaredModule(IOChannel(next.code));
+    for (std::size_t i = 0; blocks.type == IO_8HARTOUT && i < HART_LOOPS; ++i)
+        next.channel[i].value[HART_CURRENT] =
+            blocks.area.as<ImageHart>()->loops[i].variables[HART_CURRENT].value;
+}
+void carryOutputsOfBlocks(const auto&) {}
+
 } // namespace
 
 HostResult DownloadModules(Command& command) {
@@ -472,9 +485,14 @@ void StagedDownload::carryLiveValues(bool isOfSameProject) {
     forEachModuleTable([&](auto& inForce, auto& brought, IOType type) {
         if (!isOfSameProject && brings(type) && getInOutType(type) != IO_OUTPUT)
             return;
-        for (auto& module : brought)
-            if (const auto* old = isPresent(module) ? findModule(inForce, module.code) : nullptr)
+        for (auto& module : brought) {
+            if (!isPresent(module))
+                continue;
+            if (const auto* old = findModule(inForce, module.code))
                 carry(module, *old);
+            else
+                carryOutputsOfBlocks(module);
+        }
     });
     bsp::orderStores();
     modules.carried = true;

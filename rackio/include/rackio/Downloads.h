@@ -5,7 +5,8 @@
 //
 // A download is declared in the backup area: by the ladder at once, by the blocks for as long as
 // their host takes. Where an HC block runs it has to be executed twice before the scan makes the
-// backup the active area, so that output blocks can claim their points in between. The phases are
+// backup the active area, so that output blocks can claim their points in between. The blocks have
+// their new inputs already, and begin with outputs that they have computed. The phases are
 // battery-backed: a download goes on after a restart.
 //
 // Only the events below change a phase; what follows from it is asked.
