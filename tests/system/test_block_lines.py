@@ -114,6 +114,20 @@ class BlockLines(ExampleTest):
         wrong = lines.replace("450", "600", 1)
         self.refuse(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {wrong}") + new, "line 17: .*out of range")
 
+    def test_a_constant_comes_when_its_input_has_lost_its_source(self):
+        links = "link TT.OUT VOTE.IN_1\nlink SUM.OUT_D1 BATCH.RESET_IN\n"
+        constant = PLANT.replace("at 30\n", "at 30\n  IN_1 = Good 40\n")
+        self.download(PLANT + links)
+        wrong = constant.replace("TOTAL_SP = 200", "TOTAL_SP = 200\n  RESET_IN = Good 7")
+        self.refuse(wrong, "line 22: .*out of range")
+        for linked, named in (PLANT, []), (constant, ["VOTE.IN_1 stays: the block gets it elsewhere now"]):
+            with self.subTest(linked=linked):
+                self.assertEqual(self.download(linked + links), named)
+                self.assertEqual(self.download(linked + links), [])
+                self.download(constant)
+                self.expect("qkrm-hse read VOTE.IN_1 VOTE.OUT", ["... = Good 40", "... = Good 40"])
+                self.download(PLANT + links)
+
     def test_a_formula_goes_on_until_the_next_one_is_right(self):
         formula = "AO1 = 1 + 2"
         value = "qkrm-hse read SUM.OUT_1.VALUE"

@@ -529,6 +529,8 @@ private:
             if (place.isNew)
                 place.settings->note();
         _wiring.keepOnly(_wires, _others);
+        for (Place& place : _places)
+            place.settings->writeInputs();
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);

@@ -164,11 +164,33 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
             line.duty = Duty::Last;
 }
 
+/// Whether the item is an input that has a source.
+bool Settings::isFed(const Item& item) const {
+    return item.parameter->role == blocks::Role::Input &&
+           _site.wiring.sourceOf(_block.objectOf(item).index);
+}
+
+/// An input that has a source refuses a value only when that has gone, and there is no way back.
+void Settings::requireRange(const Setting& setting) const {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    if (ordinal != 0) // the 1131 block takes every value
+        return;
+    Sample sample(*_block.type);
+    Buffer value = joined(sample.value(relativeIndex));
+    std::ranges::copy(setting.value, value.begin() + parameter->type->range(element).offset);
+    if (sample.isOutOfRange(relativeIndex, value))
+        throw Failure(fullNameOf(setting.item) + " would be out of range");
+}
+
 /// Names what has been changed since the last file had the line.
 Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     if (_isNew)
         return Duty::Write;
     const Buffer present = lastingValueOf(_site, _block, setting.item);
+    if (isFed(setting.item)) {
+        requireRange(setting);
+        return Duty::Input;
+    }
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     // A download that was broken off may have taken the channel for another block. Its note may be
@@ -320,8 +342,7 @@ void Settings::requireRoom() const {
 /// that was broken off.
 void Settings::keepPosition() {
     const auto isNewScale = [this](const Setting& one) {
-        return one.item.parameter->name == blocks::names::PV_SCALE &&
-               !_known[static_cast<std::size_t>(&one - _wanted.settings.data())];
+        return one.item.parameter->name == blocks::names::PV_SCALE && !hadLine(one);
     };
     const float position = _site.notes.setpointOf(_block);
     if (!std::isfinite(position) || std::ranges::none_of(_wanted.settings, isNewScale) ||
@@ -422,12 +443,9 @@ void Settings::check(const Setting& setting) const {
     tell(text);
 }
 
-/// An input may have a link by now, and a setpoint a cascade.
+/// A setpoint may have a cascade by now.
 bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) const {
-    return !_isNew && !isSettled(setting.item) &&
-           (refusal.is(blocks::WRITE_WRONG_MODE) ||
-            (refusal.is(blocks::WRITE_BAD_INDEX) &&
-             _site.wiring.sourceOf(_block.objectOf(setting.item).index)));
+    return !_isNew && !isSettled(setting.item) && refusal.is(blocks::WRITE_WRONG_MODE);
 }
 
 /// Whether the module may take the value now, as blocks have made way for it, or its scale has
@@ -507,6 +525,16 @@ void Settings::writeLast() {
     if (order != 0 && applies && !_isNew) // a new one does it by itself
         _site.session.write(application(_block.index + order), std::uint8_t{1});
     endRest();
+}
+
+void Settings::writeInputs() {
+    for (const auto& [setting, duty] : _lines)
+        if (duty != Duty::Input)
+            continue;
+        else if (!isFed(setting.item))
+            forLine(setting.line, [&] { write(setting, true); });
+        else if (!hadLine(setting))
+            tellLeft(setting.item);
 }
 
 /// The file's lines, and what it leaves to operators, a controller's setpoint too, stay as in any

@@ -30,6 +30,8 @@ public:
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
+    /// Writes the inputs that have lost their sources.
+    void writeInputs();
     /// Names what has other values now than the download has written.
     void tellOthers();
     /// Lets the next download know what this one has done.
@@ -44,6 +46,7 @@ private:
         Keep,  ///< it has the value, and gets it again when another change takes it away
         Leave, ///< the value is the block's or an operator's
         Last,  ///< it gets the value when nothing else can be refused any more
+        Input, ///< it gets the value when it has lost its source
     };
     struct Line {
         const Setting& setting;
@@ -56,6 +59,11 @@ private:
         Line* line; ///< or null
     };
 
+    bool isFed(const Item& item) const;
+    void requireRange(const Setting& setting) const;
+    bool hadLine(const Setting& setting) const {
+        return _known[static_cast<std::size_t>(&setting - _wanted.settings.data())];
+    }
     Duty dutyFor(const Setting& setting, bool isKnown) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
