@@ -128,10 +128,13 @@ bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
 // --- the comparison ------------------------------------------------------------------------------
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-                   const Block* former)
+                   const Block* former, std::vector<Setting> exchanged)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
+      _exchanged(std::move(exchanged)),
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
+    for (const Setting& setting : _exchanged)
+        _lines.push_back({setting, dutyFor(setting, false)});
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
@@ -238,7 +241,20 @@ void Settings::prepare() {
         return;
     _isKept = true;
     _site.journal.keep(_block);
+    if (_exchanged.empty())
+        _site.notes.forgetOthers(_block, _wanted, _known);
+}
+
+/// The lines of the old tag stay noted until then, so that a download that is repeated finds them.
+void Settings::exchange() {
+    if (_exchanged.empty())
+        return;
+    prepare();
     _site.notes.forgetOthers(_block, _wanted, _known);
+    for (const auto& [setting, duty] : std::span(_lines).first(_exchanged.size()))
+        if (duty == Duty::Write)
+            forLine(setting.line, [&] { write(setting, false); });
+    returnToPosition();
 }
 
 void Settings::write() {
@@ -344,8 +360,13 @@ void Settings::keepPosition() {
     const auto isNewScale = [this](const Setting& one) {
         return one.item.parameter->name == blocks::names::PV_SCALE && !hadLine(one);
     };
+    if (std::ranges::any_of(_wanted.settings, isNewScale))
+        returnToPosition();
+}
+
+void Settings::returnToPosition() {
     const float position = _site.notes.setpointOf(_block);
-    if (!std::isfinite(position) || std::ranges::none_of(_wanted.settings, isNewScale) ||
+    if (_site.notes.stateOf(_block) != State::Resting || !std::isfinite(position) ||
         positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));

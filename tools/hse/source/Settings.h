@@ -12,9 +12,10 @@ namespace hsehost {
 class Settings {
 public:
     /// Compares the lines with the block, before the download changes anything. Of a new block, all
-    /// lines are sent; `former` is the one with its tag whose place it takes, or null.
+    /// lines are sent; `former` is the one with its tag whose place it takes, or null. What is
+    /// `exchanged` comes with another tag, and no line names it.
     Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-             const Block* former);
+             const Block* former, std::vector<Strategy::Setting> exchanged);
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
@@ -26,6 +27,8 @@ public:
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
     /// and goes back with its mode.
     void write();
+    /// Writes what comes with another tag. Comes before that, and before `write`.
+    void exchange();
     void writeModes();
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
@@ -76,6 +79,7 @@ private:
     Buffer withLines(const Item& item, Buffer value) const;
     void requireSetpoint(const Block& before) const;
     void keepPosition();
+    void returnToPosition();
     void setAgain();
     void writeOrders();
     void writeMode();
@@ -96,6 +100,7 @@ private:
     const Block _block;
     const bool _isNew;
     const Block* const _former;
+    const std::vector<Setting> _exchanged;
     const std::uint8_t _targetBefore; ///< in the last file
     const std::vector<bool> _known;   ///< which lines the last file had
     std::vector<Line> _lines;         ///< all but that of the mode
