@@ -11,6 +11,7 @@ import unittest
 
 import block_file
 import modbus
+import test_broken_downloads as broken
 from examples import ExampleTest
 
 PLANT = """device PLANT 1
@@ -44,6 +45,7 @@ block SUM FMTH at 40
 block MODBUS MBCF at 50
   TIME_TO_RESTART = 0
 """
+RACK = "device PLANT 1\nmacrocycle 100\nblock RACK HC\n  IO_TYPE_R0 = 8AI 4AO 16DI 16DO"
 # What a block confirms, and makes something else of.
 NOT_TAKEN = {
     "TIME_TO_RESTART = 0": ("PARITY = 3", "BAUD_RATE = 19200", "MEDIA = 1"),
@@ -51,8 +53,24 @@ NOT_TAKEN = {
     "L_TYPE = 1": ("L_TYPE = 1\n  IO_OPTS = 0x0001",),
 }
 
+# Valves and motors, with lines that the others of their type lack.
+OUTPUTS = {
+    "V1": "AO at 60\n  IO_OPTS = 0x0020\n  SP_HI_LIM = 90",
+    "V2": "AO at 60\n  PV_SCALE = 50 0 1342 1",
+    "V3": "AO at 60",
+    "M1": "DO at 60\n  IO_OPTS = 0x0001",
+    "M2": "DO at 60",
+}
+
+
+def outputs(**channels):
+    blocks = [f"block {tag} {OUTPUTS[tag]}\n  CHANNEL = {channel}" for tag, channel in channels.items()]
+    return "\n  MODE_BLK.TARGET = Auto\n".join([RACK, *blocks, ""])
+
 
 class BlockLines(ExampleTest):
+    dying_tool = broken.BrokenDownloads.dying_tool
+
     def setUp(self):
         super().setUp()
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1000 100C")
@@ -113,6 +131,56 @@ class BlockLines(ExampleTest):
         self.assertEqual(self.read(limits), 4 * ["450"])
         wrong = lines.replace("450", "600", 1)
         self.refuse(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {wrong}") + new, "line 17: .*out of range")
+
+    def test_a_constant_comes_when_its_input_has_lost_its_source(self):
+        links = "link TT.OUT VOTE.IN_1\nlink SUM.OUT_D1 BATCH.RESET_IN\n"
+        constant = PLANT.replace("at 30\n", "at 30\n  IN_1 = Good 40\n")
+        self.download(PLANT + links)
+        wrong = constant.replace("TOTAL_SP = 200", "TOTAL_SP = 200\n  RESET_IN = Good 7")
+        self.refuse(wrong, "line 22: .*out of range")
+        for linked, named in (PLANT, []), (constant, ["VOTE.IN_1 stays: the block gets it elsewhere now"]):
+            with self.subTest(linked=linked):
+                self.assertEqual(self.download(linked + links), named)
+                self.assertEqual(self.download(linked + links), [])
+                self.download(constant)
+                self.expect("qkrm-hse read VOTE.IN_1 VOTE.OUT", ["... = Good 40", "... = Good 40"])
+                self.download(PLANT + links)
+
+    def test_a_line_goes_with_its_tag_when_blocks_exchange_their_channels(self):
+        """The tool exchanges their tags, also when it dies and begins again."""
+        first = outputs(V1=100, V2=101, V3=102, M1=300, M2=301)
+        exchanged = outputs(V1=102, V2=101, V3=100, M1=301, M2=300)
+        turned = outputs(V1=102, V2=100, V3=101, M1=301, M2=300)
+        names = "V2.SP_HI_LIM V2.IO_OPTS V3.SP_HI_LIM V3.IO_OPTS V3.PV_SCALE M2.IO_OPTS"
+        relay, download_and_die = self.dying_tool()
+
+        def assert_has_all(file):
+            self.assertEqual(self.read(names), values)
+            self.assertEqual(block_file.differing(self, file), {})
+            self.assertEqual(self.download(file), [])
+
+        self.download(first)
+        values = self.read(names)
+        for file, writes in (turned, 12), (first, 20), (turned, 28):
+            with self.subTest(file=file, writes=writes):
+                self.assertTrue(download_and_die(file, writes))
+                broken.BrokenDownloads.download(self, relay, file)
+                assert_has_all(file)
+        self.download(first)
+        self.shell("qkrm-hse write V3.SP_HI_LIM=95")  # V1 has a line for that
+        values = self.read(names)
+        self.refuse(exchanged + "  SHED_OPT = 99", "out of range")
+        for file in first, exchanged, outputs(V2=101, V3=102, M2=301):
+            with self.subTest(file=file):
+                self.download(file)
+                assert_has_all(file)
+
+    def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
+        file = outputs(V1=100, V3=101)
+        self.download(file)
+        self.shell("qkrm-hse write V3.SP_HI_LIM=95")
+        self.download(re.sub("V[13]", lambda tag: {"V1": "V3", "V3": "V1"}[tag[0]], file))
+        self.assertEqual(self.read("V1.SP_HI_LIM V1.IO_OPTS"), ["95", "0x0000"])
 
     def test_a_formula_goes_on_until_the_next_one_is_right(self):
         formula = "AO1 = 1 + 2"

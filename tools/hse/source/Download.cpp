@@ -21,6 +21,7 @@
 #include "Handover.h"
 #include "Neighbours.h"
 #include "Recognition.h"
+#include "Sample.h"
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
@@ -164,12 +165,11 @@ private:
         admit(_session, _journal, _sources);
         for (Place& place : _places)
             if (!place.settings->needsRest())
-                place.settings->write();
+                write(place);
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
         _wiring.makeRoom(_wires);
-        renameBlocks();
         changeAtRest();
     }
 
@@ -182,7 +182,7 @@ private:
                 place.settings->writeModes();
         _handover.plan();
         for (Place& place : _places)
-            place.settings->write();
+            write(place);
         for (Place& place : _places)
             if (isChangedAtRest(place))
                 place.settings->writeModes();
@@ -303,19 +303,17 @@ private:
             });
     }
 
-    void renameBlocks() {
-        for (Place& place : _places) {
-            const std::string& tag = place.wanted->tag;
-            Block& block = *place.block;
-            if (block.tag == tag)
-                continue;
-            if (!block.isPermanent())
-                tell(block.tag + " is now called " + tag);
-            const Object name = block.objectOf("BLOCK.TAG");
-            _journal.add(
-                [this, name, before = _session.read(name)] { _session.write(name, before); });
-            forLine(place.wanted->line, [&] { _application.rename(block, tag); });
-        }
+    void rename(Place& place) {
+        const std::string& tag = place.wanted->tag;
+        Block& block = *place.block;
+        if (block.tag == tag)
+            return;
+        if (!block.isPermanent())
+            tell(block.tag + " is now called " + tag);
+        place.settings->exchange();
+        const Object name = block.objectOf("BLOCK.TAG");
+        _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
+        forLine(place.wanted->line, [&] { _application.rename(block, tag); });
     }
 
     /// The blocks that the file does not name, but for the first ones.
@@ -443,8 +441,51 @@ private:
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
+            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former,
+                                   exchangedWith(place));
         }
+    }
+
+    /// A line goes with its tag. What a block has had by a line of its old one, and has no line for
+    /// under the new one, is as the block has it that has had that tag, or as a new block begins.
+    std::vector<Strategy::Setting> exchangedWith(const Place& place) {
+        const Block& block = *place.block;
+        const auto& [line, tag, type, offset, lines, channel] = *place.wanted;
+        const auto find = [type](const auto& blocks, const std::string& name) {
+            const auto one = std::ranges::find_if(
+                blocks, [&](const auto& other) { return other.type == type && other.tag == name; });
+            return one == blocks.end() ? nullptr : &*one;
+        };
+        const Block* const former = find(_application.blocks(), tag);
+        const Strategy::Block* const next = find(_strategy.blocks, block.tag); // has the old tag
+        std::vector<Strategy::Setting> exchanged;
+        if (place.isNew || block.tag == tag || !(former || next))
+            return exchanged;
+        for (std::uint16_t i = 1; const auto* const parameter = type->find(i); ++i) {
+            const Item item{parameter, i};
+            const auto isOfItem = [i](const auto& one) { return one.item.relativeIndex == i; };
+            if (!parameter->isStatic || parameter->name == blocks::names::MODE_BLK ||
+                isBinding(item) || std::ranges::any_of(lines, isOfItem))
+                continue;
+            const Strategy::Setting present{line, item, _session.read(block.objectOf(item))};
+            // A download that was broken off has written lines, and noted none.
+            const auto wasLine = [&](const Strategy::Setting& one) {
+                return isOfItem(one) && (one.value == present.value || _notes.hasLine(block, one));
+            };
+            if (_notes.hasLine(block, present) ||
+                (next && std::ranges::any_of(next->settings, wasLine)))
+                exchanged.push_back({line, item,
+                                     former ? _session.read(former->objectOf(item))
+                                            : joined(Sample(*type).value(i))});
+        }
+        return exchanged;
+    }
+
+    /// A block gets its tag when it has lost what goes with the old one, and before it gets what
+    /// comes with the new one. So a download that is repeated knows which of the two it has.
+    void write(Place& place) {
+        rename(place);
+        place.settings->write();
     }
 
     /// The journal lets them run again before it takes back what was changed earlier.
@@ -529,6 +570,8 @@ private:
             if (place.isNew)
                 place.settings->note();
         _wiring.keepOnly(_wires, _others);
+        for (Place& place : _places)
+            place.settings->writeInputs();
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);

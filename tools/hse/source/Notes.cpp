@@ -117,6 +117,10 @@ std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) c
     return known;
 }
 
+bool Notes::hasLine(const Block& block, const Strategy::Setting& line) const {
+    return !_isForgetting && std::ranges::count(linesOf(block), shortSumOf(line)) > 0;
+}
+
 bool Notes::hadAll(const Block& block, const Strategy::Block& lines) const {
     const Note all = _wiring.noteOf(placeOfLines(block));
     return all == Note{} || all.sum == checkSumOf(lines);

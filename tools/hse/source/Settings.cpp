@@ -141,10 +141,13 @@ bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
 // --- the comparison ------------------------------------------------------------------------------
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-                   const Block* former)
+                   const Block* former, std::vector<Setting> exchanged)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
+      _exchanged(std::move(exchanged)),
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
+    for (const Setting& setting : _exchanged)
+        _lines.push_back({setting, dutyFor(setting, false)});
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
@@ -178,11 +181,33 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
             line.duty = Duty::Last;
 }
 
+/// Whether the item is an input that has a source.
+bool Settings::isFed(const Item& item) const {
+    return item.parameter->role == blocks::Role::Input &&
+           _site.wiring.sourceOf(_block.objectOf(item).index);
+}
+
+/// An input that has a source refuses a value only when that has gone, and there is no way back.
+void Settings::requireRange(const Setting& setting) const {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    if (ordinal != 0) // the 1131 block takes every value
+        return;
+    Sample sample(*_block.type);
+    Buffer value = joined(sample.value(relativeIndex));
+    std::ranges::copy(setting.value, value.begin() + parameter->type->range(element).offset);
+    if (sample.isOutOfRange(relativeIndex, value))
+        throw Failure(fullNameOf(setting.item) + " would be out of range");
+}
+
 /// Names what has been changed since the last file had the line.
 Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     if (_isNew)
         return Duty::Write;
     const Buffer present = lastingValueOf(_site, _block, setting.item);
+    if (isFed(setting.item)) {
+        requireRange(setting);
+        return Duty::Input;
+    }
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     // A download that was broken off may have taken the channel for another block. Its note may be
@@ -230,7 +255,20 @@ void Settings::prepare() {
         return;
     _isKept = true;
     _site.journal.keep(_block);
+    if (_exchanged.empty())
+        _site.notes.forgetOthers(_block, _wanted, _known);
+}
+
+/// The lines of the old tag stay noted until then, so that a download that is repeated finds them.
+void Settings::exchange() {
+    if (_exchanged.empty())
+        return;
+    prepare();
     _site.notes.forgetOthers(_block, _wanted, _known);
+    for (const auto& [setting, duty] : std::span(_lines).first(_exchanged.size()))
+        if (duty == Duty::Write)
+            forLine(setting.line, [&] { write(setting, false); });
+    returnToPosition();
 }
 
 void Settings::write() {
@@ -337,11 +375,15 @@ void Settings::requireRoom() const {
 /// that was broken off.
 void Settings::keepPosition() {
     const auto isNewScale = [this](const Setting& one) {
-        return one.item.parameter->name == blocks::names::PV_SCALE &&
-               !_known[static_cast<std::size_t>(&one - _wanted.settings.data())];
+        return one.item.parameter->name == blocks::names::PV_SCALE && !hadLine(one);
     };
+    if (std::ranges::any_of(_wanted.settings, isNewScale))
+        returnToPosition();
+}
+
+void Settings::returnToPosition() {
     const float position = _site.notes.setpointOf(_block);
-    if (!std::isfinite(position) || std::ranges::none_of(_wanted.settings, isNewScale) ||
+    if (_site.notes.stateOf(_block) != State::Resting || !std::isfinite(position) ||
         positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
@@ -439,12 +481,9 @@ void Settings::check(const Setting& setting) const {
     tell(text);
 }
 
-/// An input may have a link by now, and a setpoint a cascade.
+/// A setpoint may have a cascade by now.
 bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) const {
-    return !_isNew && !isSettled(setting.item) &&
-           (refusal.is(blocks::WRITE_WRONG_MODE) ||
-            (refusal.is(blocks::WRITE_BAD_INDEX) &&
-             _site.wiring.sourceOf(_block.objectOf(setting.item).index)));
+    return !_isNew && !isSettled(setting.item) && refusal.is(blocks::WRITE_WRONG_MODE);
 }
 
 /// Whether the module may take the value now, as blocks have made way for it, or its scale has
@@ -524,6 +563,16 @@ void Settings::writeLast() {
     if (order != 0 && applies && !_isNew) // a new one does it by itself
         _site.session.write(application(_block.index + order), std::uint8_t{1});
     endRest();
+}
+
+void Settings::writeInputs() {
+    for (const auto& [setting, duty] : _lines)
+        if (duty != Duty::Input)
+            continue;
+        else if (!isFed(setting.item))
+            forLine(setting.line, [&] { write(setting, true); });
+        else if (!hadLine(setting))
+            tellLeft(setting.item);
 }
 
 /// The file's lines, and what it leaves to operators, a controller's setpoint too, stay as in any

@@ -12,9 +12,10 @@ namespace hsehost {
 class Settings {
 public:
     /// Compares the lines with the block, before the download changes anything. Of a new block, all
-    /// lines are sent; `former` is the one with its tag whose place it takes, or null.
+    /// lines are sent; `former` is the one with its tag whose place it takes, or null. What is
+    /// `exchanged` comes with another tag, and no line names it.
     Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-             const Block* former);
+             const Block* former, std::vector<Strategy::Setting> exchanged);
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
@@ -26,10 +27,14 @@ public:
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
     /// and goes back with its mode.
     void write();
+    /// Writes what comes with another tag. Comes before that, and before `write`.
+    void exchange();
     void writeModes();
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
+    /// Writes the inputs that have lost their sources.
+    void writeInputs();
     /// Names what has other values now than the download has written.
     void tellOthers();
     /// Lets the next download know what this one has done.
@@ -44,6 +49,7 @@ private:
         Keep,  ///< it has the value, and gets it again when another change takes it away
         Leave, ///< the value is the block's or an operator's
         Last,  ///< it gets the value when nothing else can be refused any more
+        Input, ///< it gets the value when it has lost its source
     };
     struct Line {
         const Setting& setting;
@@ -56,6 +62,11 @@ private:
         Line* line; ///< or null
     };
 
+    bool isFed(const Item& item) const;
+    void requireRange(const Setting& setting) const;
+    bool hadLine(const Setting& setting) const {
+        return _known[static_cast<std::size_t>(&setting - _wanted.settings.data())];
+    }
     Duty dutyFor(const Setting& setting, bool isKnown) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
@@ -69,6 +80,7 @@ private:
     bool givesSetpoint() const;
     void requireSetpoint(const Block& before) const;
     void keepPosition();
+    void returnToPosition();
     void setAgain();
     void writeOrders();
     bool awaitsSetpoint();
@@ -91,6 +103,7 @@ private:
     const Block _block;
     const bool _isNew;
     const Block* const _former;
+    const std::vector<Setting> _exchanged;
     const std::uint8_t _targetBefore; ///< in the last file
     const std::vector<bool> _known;   ///< which lines the last file had
     std::vector<Line> _lines;         ///< all but that of the mode
