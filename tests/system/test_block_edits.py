@@ -677,6 +677,15 @@ class BlockEdits(ExampleTest):
                 state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
                 self.expect(state, ["... = Auto", "... = Good"])
 
+    def test_a_valve_stays_where_it_is_when_a_second_one_shall_take_turns_with_it(self):
+        """The selector has no measured value at which it could begin."""
+        options = "OUT_TYPE = 1", "OP_SELECT = Good 0", "OSDL_OPTS = 0x4000"
+        selector = block("TURNS OSDL at 100", *options).replace("Auto", "Cas+Auto")
+        links = "LIC.OUT TURNS.CAS_IN", "TURNS.BKCAL_OUT LIC.BKCAL_IN", "TURNS.OUT LV.CAS_IN"
+        links = "".join(f"link {link}\n" for link in (*links, "LV.BKCAL_OUT TURNS.BKCAL_IN"))
+        file = re.sub("(?m)^link LIC.OUT .*\n|^link LV.BKCAL_OUT .*\n", "", self.start_loop())
+        self.download(f"{file}{selector}\n{links}")
+
 
 if __name__ == "__main__":
     unittest.main()

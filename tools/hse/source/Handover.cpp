@@ -37,7 +37,7 @@ bool isBackCalculation(const Item& item) {
 
 /// Whether it is a controller that another one can drive.
 bool isSlave(const Block& block) {
-    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(IN) != 0;
+    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(CONTROL_OPTS) != 0;
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
