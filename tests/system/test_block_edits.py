@@ -677,6 +677,13 @@ class BlockEdits(ExampleTest):
                 state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
                 self.expect(state, ["... = Auto", "... = Good"])
 
+    def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
+        """The controller is a new one, and the file leaves its setpoint to operators."""
+        file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")
+        self.shell("qkrm-rack set 2 50%")
+        file = re.sub(r"\bL(T|IC|V)\b", r"M\1", file).replace("CHANNEL = 1\n", "CHANNEL = 2\n")
+        self.download(file)
+
     def test_a_valve_stays_where_it_is_when_a_second_one_shall_take_turns_with_it(self):
         """The selector has no measured value at which it could begin."""
         options = "OUT_TYPE = 1", "OP_SELECT = Good 0", "OSDL_OPTS = 0x4000"

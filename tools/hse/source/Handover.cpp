@@ -161,6 +161,16 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
     });
 }
 
+/// Whether a new controller has a setpoint: from another block, or else from the file or the one of
+/// another type in whose place it is.
+bool Handover::hasSetpoint(const Place& place) const {
+    const std::uint32_t input = place.block->objectOf("CAS_IN").index;
+    for (const Wire& wire : _wires)
+        if (inputOf(wire.link) == input)
+            return wire.link.service != LinkService::Local || wasSetpoint(wire.link.localIndex);
+    return place.former || std::ranges::any_of(place.wanted->settings, isSetpoint);
+}
+
 /// Whether it is the measurement of a controller that goes to another valve. What that has had is
 /// another loop's.
 bool Handover::isOfOtherLoop(const Strategy::End& input) const {
@@ -175,10 +185,10 @@ void Handover::begin() {
         if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
             if (const auto held = heldAt(input))
                 startWith(*held, indexOf(output));
-        if (isNew(input) && input.item.parameter->name == CAS_IN &&
-            isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
-            _newSlaves.insert(&_places[input.block]);
     }
+    for (const Place& place : _places)
+        if (place.isNew && isSlave(*place.block) && !hasSetpoint(place))
+            _withoutSetpoint.push_back(*place.block);
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
@@ -315,11 +325,11 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
-/// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
-/// at its measured value, and its driver there.
-void Handover::startSlaves() {
-    for (const Place* const place : std::exchange(_newSlaves, {}))
-        if (const Block& block = *place->block; readModes(_site.session, block).actual == IMAN)
+/// A new controller without a setpoint begins at its measured value. So does a new slave, and its
+/// driver there, when that has put out a valve's position before.
+void Handover::startControllers() {
+    for (const Block& block : _withoutSetpoint)
+        if (readModes(_site.session, block).actual == IMAN)
             _site.session.write(block.objectOf("SP.VALUE"),
                                 _site.session.read(block.objectOf("PV.VALUE")));
 }
@@ -338,7 +348,7 @@ void Handover::awaitFirstValues() {
     await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
-    startSlaves();
+    startControllers();
 }
 
 // --- cascades ------------------------------------------------------------------------------------
