@@ -31,10 +31,6 @@ bool holdsOutput(const blocks::BlockType& type) {
 /// The inputs that tell a block where the one behind it is.
 constexpr std::array BACK_CALCULATIONS{BKCAL_IN, BKCAL_IN_1, BKCAL_IN_2};
 
-bool isBackCalculation(const Item& item) {
-    return std::ranges::count(BACK_CALCULATIONS, item.parameter->name) > 0;
-}
-
 /// Whether it is a controller that another one can drive.
 bool isSlave(const Block& block) {
     return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(CONTROL_OPTS) != 0;
@@ -96,6 +92,10 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 
 bool handsOn(const blocks::BlockType& type) {
     return isFilter(type) || isDeadTime(type);
+}
+
+bool isBackCalculation(const blocks::ParameterName& input) {
+    return std::ranges::count(BACK_CALCULATIONS, input) > 0;
 }
 
 const Place* Handover::placeOf(std::uint32_t index) const {
@@ -359,8 +359,8 @@ bool Handover::isLeftBySplitter(const Place& place) const {
     return std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
         const Block& splitter = *_places[link.input.block].block;
         const std::uint16_t ends = splitter.type->indexOf(OUT_ARRAY);
-        if (&_places[link.output.block] != &place || !isBackCalculation(link.input.item) ||
-            ends == 0)
+        if (&_places[link.output.block] != &place ||
+            !isBackCalculation(link.input.item.parameter->name) || ends == 0)
             return false;
         const auto [from1, to1, from2, to2] =
             _site.session.read<std::array<befloat, 4>>(application(splitter.index + ends));
@@ -528,7 +528,7 @@ void Handover::holdFormerControllers() {
 std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefused) const {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> answers; // outputs and inputs
     for (const auto& [line, output, input] : _strategy.links)
-        if (!isRefused && isBackCalculation(input.item))
+        if (!isRefused && isBackCalculation(input.item.parameter->name))
             answers.emplace_back(indexOf(output), indexOf(input));
     for (const Block& upper : _site.application.blocks())
         for (const blocks::ParameterName& name : BACK_CALCULATIONS)

@@ -30,6 +30,8 @@ struct Place {
 
 /// Whether blocks of the type pass their input on, at once or later.
 bool handsOn(const blocks::BlockType& type);
+/// Whether the input tells a block where the one behind it is.
+bool isBackCalculation(const blocks::ParameterName& input);
 
 class Handover {
 public:

@@ -117,11 +117,6 @@ std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) c
     return known;
 }
 
-bool Notes::hadAll(const Block& block, const Strategy::Block& lines) const {
-    const Note all = _wiring.noteOf(placeOfLines(block));
-    return all == Note{} || all.sum == checkSumOf(lines);
-}
-
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
     const std::uint32_t next = _wiring.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);

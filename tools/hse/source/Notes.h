@@ -47,8 +47,6 @@ public:
     /// value. After a return to defaults, none counts. What no note tells any more counts as known:
     /// the value is the module's then.
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
-    /// Whether the last file gave the block all of the lines, so far as the notes tell.
-    bool hadAll(const Block& block, const Strategy::Block& lines) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.
     std::optional<std::uint32_t> offsetOf(const Block& block) const;
