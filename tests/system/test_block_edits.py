@@ -224,8 +224,59 @@ EDITS = {
     "a setting out of service": out_of_service,
 }
 
+# A level with a program, a cascade with a lag and two totals, and a motor with two buttons.
+KNOWN = "".join(
+    [
+        "device TANK 7\nmacrocycle 200",
+        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO"),
+        transmitter("LT", 1, 0),
+        block("PROGRAM SSPG at 50"),
+        controller("LIC", 60, 60, 3, "Cas+Auto"),
+        valve("LV", 100, 130),
+        transmitter("QT", 5, 10),
+        block("LAG SLLAG at 52", "LAG_TIME = 5"),
+        transmitter("FT", 4, 15),
+        controller("QIC", 55, 50, 5),
+        controller("FIC", 70, 50, 2, "Cas+Auto"),
+        valve("FV", 103, 145),
+        block("BATCH SINTG at 85"),
+        block("SHIFT SINTG at 86"),
+        block("START DI at 25", "CHANNEL = 200"),
+        block("STOP DI at 26", "CHANNEL = 201"),
+        block("LATCH FFET at 80"),
+        block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
+        """
+link LT.OUT LIC.IN
+link PROGRAM.OUT LIC.CAS_IN
+link LIC.BKCAL_OUT PROGRAM.BKCAL_IN
+link LIC.OUT LV.CAS_IN
+link LV.BKCAL_OUT LIC.BKCAL_IN
+link QT.OUT LAG.IN
+link LAG.OUT QIC.IN
+link QIC.OUT FIC.CAS_IN
+link FIC.BKCAL_OUT QIC.BKCAL_IN
+link FT.OUT FIC.IN
+link FIC.OUT FV.CAS_IN
+link FV.BKCAL_OUT FIC.BKCAL_IN
+link FT.OUT BATCH.IN_1
+link FT.OUT SHIFT.IN_1
+link START.OUT_D LATCH.SET_IN
+link STOP.OUT_D LATCH.RESET_IN
+link LATCH.OUT_D MOTOR.CAS_IN_D
+""",
+    ]
+)
+
 # With another type and another tag at once it is a new one, which has the file's setpoint.
 NEW_CONTROLLER = {"another controller", "other tags for a loop"}
+
+
+def tags_of(text):
+    return re.findall(r"(?m)^block (\w+)", text)
+
+
+def new_tags(*tags):
+    return [(re.compile(rf"\b({'|'.join(tags)})\b"), r"NEW_\1")]
 
 
 def edited(text, changes):
@@ -676,6 +727,67 @@ class BlockEdits(ExampleTest):
                 self.shell(f"qkrm-hse write {target}=Auto")
                 state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
                 self.expect(state, ["... = Auto", "... = Good"])
+
+
+    def assert_are_known(self, changes, *new):
+        """Each block of the edited file is the one that has had the tag without NEW_, or a new one.
+        An operator's ALERT_KEY tells which it has been."""
+        keys = {tag: str(key) for key, tag in enumerate(tags_of(KNOWN), 1)}
+        self.shell("qkrm-hse download -", KNOWN)
+        self.shell("qkrm-hse write " + " ".join(f"{tag}.ALERT_KEY={key}" for tag, key in keys.items()))
+        file = edited(KNOWN, changes)
+        said = self.shell("qkrm-hse download -", file)
+        rows = self.shell("qkrm-hse read " + " ".join(f"{tag}.ALERT_KEY" for tag in tags_of(file)))
+        read = dict(re.findall(r"(\w+)\.ALERT_KEY = (\d+)", rows))
+        expected = {tag: keys.get(tag.removeprefix("NEW_"), "0") for tag in read}
+        self.assertEqual(read, expected | dict.fromkeys(new, "0"), said)
+
+    def test_a_block_is_known_by_what_it_measures_and_moves(self):
+        """Whatever its tag is, and though its neighbours come, go or get other types."""
+        inputs, controllers = re.compile("(?<=T )AI"), re.compile("(?<=block [LQ]IC )PID")
+        second = block("MEAN SISEL at 30", "SELECT_TYPE = 5") + "\nlink LT.OUT MEAN.IN_1\n"
+        second += "link QT.OUT MEAN.IN_2\nlink MEAN.OUT LIC.IN\nlink LT.OUT QIC.FF_VAL\n"
+        for changes, *tags in (
+            ([], *tags_of(KNOWN)),
+            ([(inputs, "EAI")], "PROGRAM", "LIC", "LV", "LAG", "QIC", "FIC", "FV", "BATCH"),
+            ([(controllers, "EPID")], "LT", "PROGRAM", "LV", "QT", "LAG", "FT", "FIC", "FV"),
+            ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
+            (without_slave(), "QT", "LAG", "QIC", "FV"),
+            ([(block("BATCH SINTG at 85"), ""), ("link FT.OUT BATCH.IN_1\n", "")], "SHIFT"),
+        ):
+            with self.subTest(changes=changes, tags=tags):
+                self.assert_are_known(changes + new_tags(*tags))
+
+    def test_another_device_or_loop_has_nothing_of_the_one_before(self):
+        """Though it has the same valve, transmitter or buttons."""
+        motor = [("CHANNEL = 300", "CHANNEL = 301"), *new_tags("LATCH", "MOTOR")]
+        loop = new_tags("LT", "LIC", "LV")
+        self.shell("qkrm-hse download -", KNOWN)
+        self.shell("qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 300", ["on"])
+        self.shell("qkrm-rack set 200 off")
+        transmitter = ("CHANNEL = 1\n", "CHANNEL = 2\n")
+        new = "NEW_LATCH", "NEW_MOTOR", "NEW_LT", "NEW_LIC"
+        self.assert_are_known([transmitter, *motor, *loop], *new)
+        self.expect("qkrm-hse read NEW_LATCH.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
+        self.assert_are_known([("CHANNEL = 100\n", "CHANNEL = 101\n"), *loop], "NEW_LIC", "NEW_LV")
+
+    def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
+        """The controller is a new one, and the file leaves its setpoint to operators."""
+        file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")
+        self.shell("qkrm-rack set 2 50%")
+        file = re.sub(r"\bL(T|IC|V)\b", r"M\1", file).replace("CHANNEL = 1\n", "CHANNEL = 2\n")
+        self.download(file)
+
+    def test_a_valve_stays_where_it_is_when_a_second_one_shall_take_turns_with_it(self):
+        """The selector has no measured value at which it could begin."""
+        options = "OUT_TYPE = 1", "OP_SELECT = Good 0", "OSDL_OPTS = 0x4000"
+        selector = block("TURNS OSDL at 100", *options).replace("Auto", "Cas+Auto")
+        links = "LIC.OUT TURNS.CAS_IN", "TURNS.BKCAL_OUT LIC.BKCAL_IN", "TURNS.OUT LV.CAS_IN"
+        links = "".join(f"link {link}\n" for link in (*links, "LV.BKCAL_OUT TURNS.BKCAL_IN"))
+        file = re.sub("(?m)^link LIC.OUT .*\n|^link LV.BKCAL_OUT .*\n", "", self.start_loop())
+        self.download(f"{file}{selector}\n{links}")
 
 
 if __name__ == "__main__":

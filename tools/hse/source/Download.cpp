@@ -252,7 +252,7 @@ private:
     // --- blocks ----------------------------------------------------------------------------------
 
     void findBlocks() {
-        _others = recognise(_site, _strategy, _places);
+        _others = recognise(_site, _strategy, _sources, _places);
         while (Place* const place = findOutdated(_site, _strategy, _places, _others)) {
             remove(*place->block); // what it has followed may be the next one
             place->block.reset();

@@ -31,13 +31,9 @@ bool holdsOutput(const blocks::BlockType& type) {
 /// The inputs that tell a block where the one behind it is.
 constexpr std::array BACK_CALCULATIONS{BKCAL_IN, BKCAL_IN_1, BKCAL_IN_2};
 
-bool isBackCalculation(const Item& item) {
-    return std::ranges::count(BACK_CALCULATIONS, item.parameter->name) > 0;
-}
-
 /// Whether it is a controller that another one can drive.
 bool isSlave(const Block& block) {
-    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(IN) != 0;
+    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(CONTROL_OPTS) != 0;
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
@@ -96,6 +92,10 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 
 bool handsOn(const blocks::BlockType& type) {
     return isFilter(type) || isDeadTime(type);
+}
+
+bool isBackCalculation(const blocks::ParameterName& input) {
+    return std::ranges::count(BACK_CALCULATIONS, input) > 0;
 }
 
 const Place* Handover::placeOf(std::uint32_t index) const {
@@ -161,6 +161,16 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
     });
 }
 
+/// Whether a new controller has a setpoint: from another block, or else from the file or the one of
+/// another type in whose place it is.
+bool Handover::hasSetpoint(const Place& place) const {
+    const std::uint32_t input = place.block->objectOf("CAS_IN").index;
+    for (const Wire& wire : _wires)
+        if (inputOf(wire.link) == input)
+            return wire.link.service != LinkService::Local || wasSetpoint(wire.link.localIndex);
+    return place.former || std::ranges::any_of(place.wanted->settings, isSetpoint);
+}
+
 /// Whether it is the measurement of a controller that goes to another valve. What that has had is
 /// another loop's.
 bool Handover::isOfOtherLoop(const Strategy::End& input) const {
@@ -175,10 +185,10 @@ void Handover::begin() {
         if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
             if (const auto held = heldAt(input))
                 startWith(*held, indexOf(output));
-        if (isNew(input) && input.item.parameter->name == CAS_IN &&
-            isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
-            _newSlaves.insert(&_places[input.block]);
     }
+    for (const Place& place : _places)
+        if (place.isNew && isSlave(*place.block) && !hasSetpoint(place))
+            _withoutSetpoint.push_back(*place.block);
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
@@ -315,11 +325,11 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
-/// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
-/// at its measured value, and its driver there.
-void Handover::startSlaves() {
-    for (const Place* const place : std::exchange(_newSlaves, {}))
-        if (const Block& block = *place->block; readModes(_site.session, block).actual == IMAN)
+/// A new controller without a setpoint begins at its measured value. So does a new slave, and its
+/// driver there, when that has put out a valve's position before.
+void Handover::startControllers() {
+    for (const Block& block : _withoutSetpoint)
+        if (readModes(_site.session, block).actual == IMAN)
             _site.session.write(block.objectOf("SP.VALUE"),
                                 _site.session.read(block.objectOf("PV.VALUE")));
 }
@@ -338,7 +348,7 @@ void Handover::awaitFirstValues() {
     await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
-    startSlaves();
+    startControllers();
 }
 
 // --- cascades ------------------------------------------------------------------------------------
@@ -349,8 +359,8 @@ bool Handover::isLeftBySplitter(const Place& place) const {
     return std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
         const Block& splitter = *_places[link.input.block].block;
         const std::uint16_t ends = splitter.type->indexOf(OUT_ARRAY);
-        if (&_places[link.output.block] != &place || !isBackCalculation(link.input.item) ||
-            ends == 0)
+        if (&_places[link.output.block] != &place ||
+            !isBackCalculation(link.input.item.parameter->name) || ends == 0)
             return false;
         const auto [from1, to1, from2, to2] =
             _site.session.read<std::array<befloat, 4>>(application(splitter.index + ends));
@@ -518,7 +528,7 @@ void Handover::holdFormerControllers() {
 std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefused) const {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> answers; // outputs and inputs
     for (const auto& [line, output, input] : _strategy.links)
-        if (!isRefused && isBackCalculation(input.item))
+        if (!isRefused && isBackCalculation(input.item.parameter->name))
             answers.emplace_back(indexOf(output), indexOf(input));
     for (const Block& upper : _site.application.blocks())
         for (const blocks::ParameterName& name : BACK_CALCULATIONS)

@@ -30,6 +30,8 @@ struct Place {
 
 /// Whether blocks of the type pass their input on, at once or later.
 bool handsOn(const blocks::BlockType& type);
+/// Whether the input tells a block where the one behind it is.
+bool isBackCalculation(const blocks::ParameterName& input);
 
 class Handover {
 public:
@@ -93,8 +95,9 @@ private:
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
     bool wasSetpoint(std::uint32_t output) const;
+    bool hasSetpoint(const Place& place) const;
     bool isOfOtherLoop(const Strategy::End& input) const;
-    void startSlaves();
+    void startControllers();
     bool bringAlong(Waiting& one);
     bool isLeftBySplitter(const Place& place) const;
     bool rests(const Place& place) const;
@@ -117,7 +120,7 @@ private:
     std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
     std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers that have one
-    std::set<const Place*> _newSlaves;           ///< whose drivers have had no slave
+    std::vector<Block> _withoutSetpoint;         ///< new controllers
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };

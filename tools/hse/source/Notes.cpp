@@ -121,11 +121,6 @@ bool Notes::hasLine(const Block& block, const Strategy::Setting& line) const {
     return !_isForgetting && std::ranges::count(linesOf(block), shortSumOf(line)) > 0;
 }
 
-bool Notes::hadAll(const Block& block, const Strategy::Block& lines) const {
-    const Note all = _wiring.noteOf(placeOfLines(block));
-    return all == Note{} || all.sum == checkSumOf(lines);
-}
-
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
     const std::uint32_t next = _wiring.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);

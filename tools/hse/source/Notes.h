@@ -49,8 +49,6 @@ public:
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
     /// Whether a note tells that the last file gave the block the line.
     bool hasLine(const Block& block, const Strategy::Setting& line) const;
-    /// Whether the last file gave the block all of the lines, so far as the notes tell.
-    bool hadAll(const Block& block, const Strategy::Block& lines) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.
     std::optional<std::uint32_t> offsetOf(const Block& block) const;

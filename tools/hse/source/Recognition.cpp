@@ -2,6 +2,7 @@
 
 #include "Bindings.h"
 #include "Channels.h"
+#include <tools/TextFile.h>
 
 namespace hsehost {
 namespace {
@@ -19,10 +20,83 @@ bool isThere(const Site& site, const std::vector<Place>& places, const Strategy:
     return source && source->localIndex == *output;
 }
 
+/// Where values come from or go to: a block that leads on, or a point at which their way ends.
+struct Point {
+    enum : std::uint32_t { BLOCK, RACK, LADDER, OTHERS }; ///< no FDA addresses
+    std::uint32_t place; ///< one of these, or of another module's value the FDA address
+    std::uint32_t number = 0;
+    std::uint32_t parameter = 0; ///< of a block that has a whole group of the rack's points
+    auto operator<=>(const Point&) const = default;
+};
+using Points = std::set<Point>;
+
+struct End {
+    Point point;
+    blocks::ParameterName name = {};
+};
+
+/// A link, seen from one of its ends.
+struct Step {
+    End from, to;
+    bool isUpstream;
+};
+using Steps = std::vector<Step>;
+
+/// The points to which a way leads that begins with the step.
+Points follow(const Steps& steps, const Step& first) {
+    std::vector<Point> passed{first.to.point};
+    for (std::size_t i = 0; i < passed.size(); ++i)
+        for (const auto& [from, to, isUpstream] : steps)
+            if (passed[i].place == Point::BLOCK && from.point == passed[i] &&
+                isUpstream == first.isUpstream && std::ranges::count(passed, to.point) == 0)
+                passed.push_back(to.point);
+    std::erase_if(passed, [](const Point& point) { return point.place == Point::BLOCK; });
+    return {passed.begin(), passed.end()};
+}
+
+/// What a block measures and moves, also through other blocks.
+struct Reach {
+    Points measured, moved;
+    /// The same for each link, by the names at its two ends.
+    std::map<std::pair<std::uint16_t, std::uint16_t>, Points> links;
+
+    Reach(const Steps& steps, const Point& block) {
+        for (const Step& step : steps) {
+            if (step.from.point != block)
+                continue;
+            const Points points = follow(steps, step);
+            (step.isUpstream ? measured : moved).insert(points.begin(), points.end());
+            links[{step.from.name.number, step.to.name.number}].insert(points.begin(),
+                                                                       points.end());
+        }
+    }
+
+    bool isSame(const Reach& other) const {
+        return measured == other.measured && moved == other.moved &&
+               !(measured.empty() && moved.empty());
+    }
+    /// Whether points have only come or only gone, on one side, and half of the links are still
+    /// there.
+    bool isSimilar(const Reach& other) const {
+        const auto agree = [](const Points& one, const Points& two) {
+            return std::ranges::includes(one, two) || std::ranges::includes(two, one);
+        };
+        const auto isThere = [&](const auto& link) {
+            const auto present = other.links.find(link.first);
+            return present != other.links.end() && agree(link.second, present->second);
+        };
+        const auto kept = static_cast<std::size_t>(std::ranges::count_if(links, isThere));
+        return agree(measured, other.measured) && agree(moved, other.moved) &&
+               (measured == other.measured || moved == other.moved) && kept != 0 &&
+               2 * kept >= std::max(links.size(), other.links.size());
+    }
+};
+
 class Recognition {
 public:
-    Recognition(const Site& site, const Strategy& strategy, std::vector<Place>& places)
-        : _site(site), _strategy(strategy), _places(places) {}
+    Recognition(const Site& site, const Strategy& strategy, const std::vector<Source>& sources,
+                std::vector<Place>& places)
+        : _site(site), _strategy(strategy), _sources(sources), _places(places) {}
 
     std::vector<Block> findBlocks() {
         std::ranges::stable_partition(_others, [this](const Block& block) {
@@ -30,16 +104,18 @@ public:
         });
         for (const Block& block : _others)
             _channels[block.index] = channelOf(_site.session, block);
-        for (Place& place : _places)
-            if (const auto channel = place.wanted->channel; channel.value_or(0) != 0)
-                find(place, [&](const Place&, const Block& block) {
-                    return drivesOutputs(*block.type) && _channels[block.index] == channel;
-                });
-        for (Place& place : _places)
-            find(place, [](const Place& one, const Block& block) {
-                return block.tag == one.wanted->tag || block.type->maximum == 1;
-            });
-        findRenamed();
+        const auto isAtChannel = [this](const Place& place, const Block& block) {
+            const std::uint16_t channel = _channels.at(block.index);
+            return channel != 0 && place.wanted->channel == channel;
+        };
+        find([&](const Place& place, const Block& block) {
+            return drivesOutputs(*block.type) && isAtChannel(place, block);
+        });
+        find([](const Place& place, const Block& block) {
+            return block.tag == place.wanted->tag || block.type->maximum == 1;
+        });
+        find(isAtChannel);
+        findByReach();
         for (Place& place : _places)
             if (isMoved(place)) {
                 _others.push_back(*place.block);
@@ -50,117 +126,99 @@ public:
     }
 
 private:
-    /// Which lines a block must have had, to be one of the file under another tag.
-    enum class Lines { OfFile, Any };
-
-    /// Gives a block of the file the first one of those that are left. Answers whether it got one.
+    /// Gives each block of the file that has none yet the first one that it can be.
     template <typename CanBe>
-    bool find(Place& place, CanBe canBe) {
-        const auto block = std::ranges::find_if(_others, [&](const Block& other) {
-            return !place.block && other.type == place.wanted->type && canBe(place, other);
-        });
-        if (block == _others.end())
-            return false;
-        place.block = *block;
-        _others.erase(block);
-        return true;
+    void find(CanBe canBe) {
+        for (Place& place : _places) {
+            const auto block = std::ranges::find_if(_others, [&](const Block& other) {
+                return !place.block && other.type == place.wanted->type && canBe(place, other);
+            });
+            if (block == _others.end())
+                continue;
+            place.block = *block;
+            _others.erase(block);
+        }
     }
 
-    /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
-    template <typename CanBe>
-    void findOnly(CanBe canBe, std::ptrdiff_t rivals = 1) {
-        for (bool hasFound = true; std::exchange(hasFound, false);)
-            for (Place& place : _places) {
-                const auto isIt = [&](const Block& block) { return canBe(place, block); };
-                if (place.block || std::ranges::count_if(_others, isIt) != 1)
-                    continue;
-                const Block& block = *std::ranges::find_if(_others, isIt);
-                const auto claims = [&](const Place& other) {
-                    return !other.block && canBe(other, block);
-                };
-                if (std::ranges::count_if(_places, claims) <= rivals)
-                    hasFound |= find(place, canBe);
-            }
-    }
-
-    /// Begins with those of which only one can be meant, as they tell which their neighbours are.
-    void findRenamed() {
-        const auto isIt = std::bind_front(&Recognition::isRenamed, this, Lines::OfFile);
-        do
-            findOnly(isIt, std::ssize(_places));
-        while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
-        // A block may get another tag and other lines or links at once. What stays tells which one
-        // it is, where no other can be meant: a new one in its place would move what it drives.
-        // With no neighbour that is known it would be another loop's.
-        findOnly([this](const Place& place, const Block& block) {
-            return _site.notes.offsetOf(block) && hasLinesOf(place, block, Lines::OfFile) &&
-                   !isSucceeded(block, _places) &&
-                   std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0 &&
-                   (_site.wiring.linksOf(block) == 0 ||
-                    countLinks(place, block, std::nullopt) != 0);
-        });
-        findOnly(std::bind_front(&Recognition::isRenamed, this, Lines::Any));
-    }
-
-    /// Whether the module has the block under another tag, with the same links.
-    bool isRenamed(Lines lines, const Place& place, const Block& block) const {
-        const std::size_t links = _site.wiring.linksOf(block);
-        return links != 0 && hasLinesOf(place, block, lines) &&
-               links == countLinks(place, block, lines);
-    }
-
-    /// Whether a block can be one of the file that has another tag by now.
-    bool hasLinesOf(const Place& place, const Block& block, Lines lines) const {
-        return block.type == place.wanted->type &&
-               (_site.notes.hadAll(block, *place.wanted) ||
-                (lines == Lines::Any && !isReplaced(place, block)));
-    }
-
-    /// Whether the file has another point of the rack for the block, which leads to another device,
-    /// or another block for its point. At a new one it would bring what it drives the measurement
-    /// of another loop.
-    bool isReplaced(const Place& place, const Block& block) const {
-        const std::uint16_t channel = _channels.at(block.index);
-        return place.wanted->channel.value_or(channel) != channel ||
-               (channel != 0 && std::ranges::any_of(_places, [&](const Place& other) {
-                    return &other != &place && other.wanted->channel == channel;
-                }));
-    }
-
-    /// How many of the links that the file gives to one of its blocks are there, if it is this one.
-    /// Its neighbours may have other tags too, if they have those lines.
-    std::size_t countLinks(const Place& place, const Block& block,
-                           std::optional<Lines> lines) const {
-        const auto indexesOf = [&](const Strategy::End& end) {
-            if (isOf(place, end))
-                return std::vector{block.objectOf(end.item).index};
-            if (const auto known = indexOf(_places, end))
-                return std::vector{*known};
-            std::vector<std::uint32_t> indexes;
-            for (const Block& other : _others)
-                if (lines && hasLinesOf(_places[end.block], other, *lines))
-                    indexes.push_back(other.objectOf(end.item).index);
-            return indexes;
+    /// Of several blocks with the same reach, the one that starts when the file's does comes first.
+    void findByReach() {
+        const Steps next = stepsOfFile(), present = stepsOfModule();
+        std::map<const Place*, Reach> wanted;
+        for (std::uint32_t i = 0; i < _places.size(); ++i)
+            if (!_places[i].block)
+                wanted.emplace(&_places[i], Reach(next, {Point::BLOCK, i}));
+        std::map<std::uint16_t, Reach> reaches;
+        for (const Block& block : _others)
+            reaches.emplace(block.index, Reach(present, endOf(block.index).point));
+        const auto isSame = [&](const Place& place, const Block& block) {
+            return wanted.at(&place).isSame(reaches.at(block.index));
         };
-        std::size_t count = 0;
+        find([&](const Place& place, const Block& block) {
+            return isSame(place, block) && place.wanted->offset == _site.notes.offsetOf(block);
+        });
+        find(isSame);
+        find([&](const Place& place, const Block& block) {
+            return wanted.at(&place).isSimilar(reaches.at(block.index));
+        });
+    }
+
+    /// Leaves out what tells a block where the one behind it is.
+    static void add(Steps& steps, const End& output, const End& input) {
+        if (isBackCalculation(input.name))
+            return;
+        steps.push_back({output, input, false});
+        steps.push_back({input, output, true});
+    }
+
+    Steps stepsOfFile() const {
+        Steps steps;
         for (const auto& [line, output, input] : _strategy.links)
-            if (isOf(place, output) || isOf(place, input))
-                count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
-                    const LinkObject* const source = _site.wiring.sourceOf(index);
-                    return source &&
-                           std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
-                });
+            tools::forLine(line, [&] { add(steps, endOf(output), endOf(input)); });
         for (const auto& [line, output] : _strategy.publications)
-            count += isOf(place, output) && _site.wiring
-                                                    .carrierOf({.localIndex = indexesOf(output)[0],
-                                                                .service = LinkService::Publisher})
-                                                    .FdaAddress != 0;
-        for (const Strategy::Subscription& subscription : _strategy.subscriptions)
-            if (isOf(place, subscription.input)) {
-                const auto* const source = _site.wiring.sourceOf(indexesOf(subscription.input)[0]);
-                count += source && source->service == LinkService::Subscriber;
-            }
-        return count;
+            tools::forLine(line, [&] { add(steps, endOf(output), {{Point::OTHERS}}); });
+        for (std::size_t i = 0; i < _sources.size(); ++i)
+            tools::forLine(_strategy.subscriptions[i].line, [&] {
+                add(steps, {{_sources[i].fdaAddress, _sources[i].index}},
+                    endOf(_strategy.subscriptions[i].input));
+            });
+        return steps;
+    }
+
+    Steps stepsOfModule() const {
+        Steps steps;
+        for (const auto& [index, link] : _site.wiring.links())
+            if (link.service == LinkService::Local)
+                add(steps, endOf(link.localIndex), endOf(link.remoteIndex));
+            else if (link.service == LinkService::Publisher)
+                add(steps, endOf(link.localIndex), {{Point::OTHERS}});
+            else if (link.service == LinkService::Subscriber)
+                add(steps, {{_site.wiring.carrierOf(link).FdaAddress, link.remoteIndex}},
+                    endOf(link.localIndex));
+        return steps;
+    }
+
+    /// A channel that the file does not name is the module's.
+    End endOf(const Strategy::End& end) const {
+        const Place& place = _places[end.block];
+        const std::optional<std::uint16_t> channel = place.wanted->channel;
+        if (place.block && !channel)
+            return endOf(place.block->objectOf(end.item).index);
+        return {pointAt(channel.value_or(0), end.item.relativeIndex, end.block),
+                end.item.parameter->name};
+    }
+    End endOf(std::uint32_t index) const {
+        const Block* const block = _site.application.owner(index);
+        const auto item = static_cast<std::uint16_t>(block ? index - block->index : 0);
+        const auto* const parameter = block ? block->type->find(item) : nullptr;
+        if (!parameter)
+            return {{block ? Point::LADDER : Point::BLOCK, index}};
+        return {pointAt(_channels.at(block->index), item, block->index), parameter->name};
+    }
+    static Point pointAt(std::uint16_t channel, std::uint16_t item, std::size_t block) {
+        constexpr std::uint8_t GROUP = 9; // stands for all of its points
+        if (channel == 0)
+            return {Point::BLOCK, static_cast<std::uint32_t>(block)};
+        return {Point::RACK, channel, IOChannel(channel).point == GROUP ? item : 0u};
     }
 
     /// A filter that has other neighbours on both sides would lead them from where it has been. A
@@ -180,6 +238,7 @@ private:
 
     const Site& _site;
     const Strategy& _strategy;
+    const std::vector<Source>& _sources; ///< of the strategy's subscriptions
     std::vector<Place>& _places;
     std::vector<Block> _others = _site.application.blocks(); ///< that are left
     std::map<std::uint16_t, std::uint16_t> _channels; ///< in the rack, by the blocks' indexes
@@ -188,8 +247,8 @@ private:
 } // namespace
 
 std::vector<Block> recognise(const Site& site, const Strategy& strategy,
-                             std::vector<Place>& places) {
-    return Recognition(site, strategy, places).findBlocks();
+                             const std::vector<Source>& sources, std::vector<Place>& places) {
+    return Recognition(site, strategy, sources, places).findBlocks();
 }
 
 bool isSucceeded(const Block& block, const std::vector<Place>& places) {

@@ -2,24 +2,24 @@
 // recognised; in its place a new one would begin anew. The rules, in their order:
 //
 //     by its channel   what drives outputs of the rack, whatever its tag is
-//     by its tag       any other block
-//     by its type      one that a module has only once
-//     by lines, links  one that has got another tag, with the lines and the links of before
-//     by its lines     one that has got some other links too
-//     by its links     one that has got other lines too, but no other channel
+//     by its tag       any other block, and by its type one that a module has only once
+//     by its channel   what reads the rack, under another tag
+//     by its reach     what has no point of the rack, under another tag, and measures and moves the
+//                      same, also through other blocks
 //
-// A block that is known by its lines alone, or its links alone, is taken only where no other can be
-// meant. A filter that gets other neighbours on both sides is made anew, whatever its tag is.
+// Something may have come or gone at one end of its reach: a second transmitter, a feed-forward. A
+// filter that gets other neighbours on both sides is made anew, whatever its tag is.
 #pragma once
 
 #include "Handover.h"
+#include "Neighbours.h"
 
 namespace hsehost {
 
 /// Gives the places of the file's blocks those of the module. Answers the blocks that are left, and
 /// have to go.
 std::vector<Block> recognise(const Site& site, const Strategy& strategy,
-                             std::vector<Place>& places);
+                             const std::vector<Source>& sources, std::vector<Place>& places);
 
 /// Whether a new block with its tag takes the block's place, and its values.
 bool isSucceeded(const Block& block, const std::vector<Place>& places);

@@ -72,6 +72,7 @@ public:
     bool has(const Wire& wire) const;
     Published published() const;
     std::size_t linksOf(const Block& block) const;
+    const std::map<std::uint32_t, LinkObject>& links() const { return _links; } ///< and notes
     /// Whether an output has a link to a block, also one of another module.
     bool hasReader(std::uint32_t output) const;
 
