@@ -213,7 +213,8 @@ bool mirrorDynamicData() {
 }
 
 bool ladderMayRest() {
-    if (ladder::isBeingStopped())
+    if (ladder::isBeingStopped() ||
+        (pLadder && pLadder->staged.state() == ladder::DownloadState::Committed))
         return false;
     return ucEthSync() || !isMirroringDynamicData() ||
            (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());

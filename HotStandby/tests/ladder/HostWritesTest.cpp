@@ -88,6 +88,21 @@ TEST_F(HostWritesTest, AChangeOfSettingsIsNoDownload) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
 }
 
+TEST_F(HostWritesTest, ARequestedChangeOfRolesWaitsForTheScanThatTakesNewSettings) {
+    runAs(ACTIVE_RED);
+    confirmEveryWrite();
+    nvol1131.sVar1131.uiLongRangeS = 4;
+    nvol1131.sVar1131.ulNumLS = 4;
+    const std::vector<le16> indexes = {3};
+    const std::vector<le32> values = {7};
+    ASSERT_EQ(pLadder->DownloadParam({}, ladder::LAST_BLOCK, indexes, values), LADDER_DONE);
+    ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
+    RedundSwitchOverReq();
+    waitFor([] { return isStandby(); }, 5000);
+    RTOS_Sleep(PASS);
+    EXPECT_EQ(nvol1131.LS[3], 7);
+}
+
 TEST_F(HostWritesTest, AStandbysWritesGoToTheActive) {
     runAs(STANDBY_RED);
     EXPECT_TRUE(
