@@ -50,8 +50,10 @@ class BlockSetpoints(ExampleTest):
             with self.subTest(controller=controller, valve=valve, writes=writes):
                 before = IN_AUTO.replace("70", "40").replace("Auto", controller)
                 self.download(relay, LOOP.replace("Cas+Auto", valve).replace(IN_AUTO, before))
-                self.assertEqual(self.try_shell("qkrm-hse download -", REFUSED).returncode, 1)
-                self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", [f"... = {controller}"])
+                for setpoint in "70", "40":
+                    refused = REFUSED.replace("70", setpoint)
+                    self.assertEqual(self.try_shell("qkrm-hse download -", refused).returncode, 1)
+                    self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", [f"... = {controller}"])
                 self.assertEqual(download_and_die(LOOP, writes), writes < 99)
                 time.sleep(0.5)  # until it has executed
                 self.download(relay, LOOP)

@@ -94,6 +94,7 @@ class Model:
         self.freezes_at_run = False  # its inputs, as the order came while it was stopped
         self.pump = 300  # the channel of that block, None without it
         self.valve = 100
+        self.left = {}  # what valves have that it has left while the program is stopped
         self.permitted = self.started = self.level = self.speed = 0
         self.temperature, self.pulses, self.pulses_at_stop = 20, 0, 0
         self.seen = (0, 0)
@@ -106,7 +107,9 @@ class Model:
             self.begin()
         if not (self.runs and self.modes["freeze-outputs"]):
             on, speed = self.seen if self.runs and not self.modes["save"] else (0, 0)
+            self.left = {} if self.runs else self.left
             self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(OF_LADDER, on) | {101: speed}
+            self.wires |= self.left
         if not self.has_lamp:
             self.wires[1101] = 0
         self.wires |= dict.fromkeys(OF_BLOCKS[1:], self.permitted) | {self.valve: self.level}
@@ -211,6 +214,8 @@ class SharedModules(ExampleTest):
         for channel, signal in zip(before, (self.model.permitted, self.model.level)):
             if channel and wires[channel] == signal:
                 self.model.wires[channel] = signal
+        if not self.model.runs and before[1] != self.model.valve:
+            self.model.left[before[1]] = self.model.level
         return f"pump: {self.model.pump}, valve: {self.model.valve}"
 
     def download_ladder(self):

@@ -515,7 +515,9 @@ void Handover::holdFormerControllers() {
     for (const Block& block : withUpstream(leaving, true)) {
         // A controller is listed already when the module has fallen silent meanwhile.
         if (std::ranges::count(_controllers, block.index, &Block::index) == 0) {
-            if (isNew(block.index) || _site.notes.isInWaitingMode(block) || !losesSetpoint(block))
+            const Place* const place = placeOf(block.index);
+            const bool wasInAuto = !place || place->before.target == AUTO;
+            if (!wasInAuto || _site.notes.isInWaitingMode(block) || !losesSetpoint(block))
                 continue;
             _controllers.push_back(block);
         }
