@@ -43,7 +43,7 @@ bool prepare(SharedRack& shared) {
     if (!isNew && (std::memcmp(shared.magic, MAGIC, sizeof MAGIC) != 0 || shared.layout != LAYOUT))
         return false;
     const std::string boot = bootIdentity();
-    if (isNew || shared.boot != boot) {
+    if (isNew || (!boot.empty() && shared.boot != boot)) { // without /proc nobody knows
         makeLock(shared.lock);
         shared.remote.scannedAt = {}; // the clock began anew
         std::strcpy(shared.boot, boot.c_str());
