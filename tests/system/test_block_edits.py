@@ -728,7 +728,6 @@ class BlockEdits(ExampleTest):
                 state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
                 self.expect(state, ["... = Auto", "... = Good"])
 
-
     def assert_are_known(self, changes, *new):
         """Each block of the edited file is the one that has had the tag without NEW_, or a new one.
         An operator's ALERT_KEY tells which it has been."""

@@ -20,6 +20,7 @@ from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import MOTOR, VALVE, Trace
+from test_block_edits import transmitter, valve
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
 # Both need a permit, which is always there; each version has it from another module.
@@ -90,18 +91,7 @@ block PUMP DO at 5
   MODE_BLK.TARGET = Cas+Auto
 link START.OUT_D PUMP.CAS_IN_D
 """
-LEVEL = """
-block LT AI at 0
-  XD_SCALE = 20 4 1211 2
-  L_TYPE = 2
-  CHANNEL = 1
-  MODE_BLK.TARGET = Auto
-block LV AO at 10
-  XD_SCALE = 20 4 1211 2
-  CHANNEL = 100
-  MODE_BLK.TARGET = Cas+Auto
-link LT.OUT LV.CAS_IN
-"""
+LEVEL = transmitter("LT", 1, 0) + valve("LV", 100, 10) + "\nlink LT.OUT LV.CAS_IN\n"
 JOINED = ["block DO B0", "block AO FD0", "block AI FS3", "tag LAMP 313"]
 UNUSED = ["DI B{}", "DO B{}", "AI LD{}", "AI FD{}", "AO LS{}", "AO FS{}"]
 UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
@@ -365,7 +355,6 @@ class DroppedOutputs(ExampleTest):
                 self.shell("qkrm-host stop" if ladder == "stop" else "")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
-
 
     def test_who_gets_an_output_goes_on_from_there(self):
         """The motor and the valve never move, as ladder and blocks want the same."""
