@@ -107,6 +107,22 @@ class BlockLines(ExampleTest):
         self.assertCountEqual(self.download(edited), named)
         self.assertEqual(self.read("LIC.GAIN LIC.SP.VALUE BATCH.TOTAL_SP"), ["5", "40", "300"])
 
+    def test_a_list_is_as_long_as_the_file_has_it(self):
+        """But for a formula's locals, which are no settings."""
+        lists = "CURVE_X = 0 20 50 80 100\n  CURVE_Y = 0 10 50 90 100"
+        curve = f"block CURVE SCHAR at 60\n  {lists}\n  MODE_BLK.TARGET = Auto\nlink SUM.OUT_1 CURVE.IN_1\n"
+        self.download(PLANT + curve)
+        self.shell("qkrm-hse write 'SUM.FAUX=1 2'")
+        shorter = re.sub("80 |90 ", "", PLANT + curve).replace("8AI 4AO", "8AI")
+        shorter = shorter.replace("OP_CMD_FMTH", "FAUX = 5\n  OP_CMD_FMTH")
+        self.download(shorter)
+        values = "CURVE.CURVE_X CURVE.MODE_BLK.ACTUAL RACK.IO_TYPE_R0 SUM.FAUX"
+        rest = ["... = Auto", "... = 8AI none none none", "... = 5 2 0..."]
+        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 inf...", *rest])
+        self.shell("qkrm-hse write 'CURVE.CURVE_X=0 20 50 100 120'")
+        self.assertRegex("\n".join(self.download(shorter)), "^CURVE.CURVE_X stays 0 20 50 100 120 inf.*$")
+        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 120 inf...", *rest])
+
     def test_all_lines_are_written_again_after_a_return_to_defaults(self):
         values = "LIC.GAIN LIC.SP.VALUE LIC.MODE_BLK.TARGET SUM.OUT_1.VALUE TT.OUT.VALUE"
         expected = ["1", "60", "Auto", "3", "212"]

@@ -2,6 +2,7 @@
 
 #include "Bindings.h"
 #include "Refusals.h"
+#include "Sample.h"
 #include <blocks/Instances.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
@@ -48,6 +49,14 @@ bool isOrder(const Item& item) {
     constexpr std::array ORDERS{RESTART,    RES_STATUS, WRITE_LOCK, SET_FSTATE,
                                 CLR_FSTATE, OP_CMD_SPG, OP_CMD_INT};
     return std::ranges::count(ORDERS, item.parameter->name) > 0;
+}
+
+/// A list is as long as its line has it: what that lacks is as in a new block. Not in a formula's
+/// locals, which are no settings.
+void complete(Strategy::Setting& setting, const blocks::BlockType& type) {
+    const Item& item = setting.item;
+    if (item.parameter->isStatic && setting.value.size() < item.size())
+        setting.value = overlaid(joined(Sample(type).value(item.relativeIndex)), setting.value);
 }
 
 Words wordsOf(std::string_view text) {
@@ -126,6 +135,7 @@ private:
                 throw Failure(name + " has its value in line " + std::to_string(other.line) +
                               " already");
         block.settings.push_back({_line, item, parseValue(item, value)});
+        complete(block.settings.back(), *block.type);
         if (isBinding(item))
             block.channel = answered<be16>(block.settings.back().value);
     }
@@ -234,7 +244,7 @@ private:
         const auto rack = std::ranges::find(
             _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
         for (const Strategy::Block& block : _strategy.blocks)
-            for (const auto& [line, item, value] : block.settings) {
+            for (const auto& [line, item, value, named] : block.settings) {
                 if (!isBinding(item) || answered<be16>(value) == 0)
                     continue;
                 const IOChannel channel(answered<be16>(value));
