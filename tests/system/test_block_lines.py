@@ -227,6 +227,19 @@ class BlockLines(ExampleTest):
         self.download(current.replace("212 32 1002 1", "20 4 1211 2"))
         self.expect(value, ["TT.OUT = Good 11.9..."])
 
+    def test_a_measurement_may_stand_before_the_block_that_has_its_loop(self):
+        """Also when both get another loop, and a new one measures there too."""
+        self.shell("qkrm-rack plug 1.1 8HartIn; qkrm-rack attach 1118 P1; qkrm-rack attach 1128 P2")
+        self.shell("qkrm-rack variable 1118 3 5; qkrm-rack variable 1128 3 7")
+        measurement = "block P AI at 60\n  L_TYPE = 1\n  CHANNEL = 1110\n  MODE_BLK.TARGET = Auto\n"
+        device = "block PT TBH\n  RRSGP = 1119\n  HART_VAR_CODES8 = 3\n  MODE_BLK.TARGET = Auto\n"
+        file = PLANT.replace("8Temp", "8Temp 8HartIn") + measurement + device
+        another = "block Q AI at 70\n  L_TYPE = 1\n  CHANNEL = 1118\n  MODE_BLK.TARGET = Auto\n"
+        for loop, value, text in (1, 5, file), (2, 7, file + another):
+            with self.subTest(loop=loop):
+                self.download(text.replace("= 111", f"= 11{loop}"))
+                self.expect("qkrm-hse read P.OUT PT.HART_PV", 2 * [f"... = Good {value}"])
+
     def test_a_refused_file_leaves_nothing_that_cannot_be_taken_back(self):
         key = PLANT.replace("block VOTE SISEL at 30", "block VOTE SISEL at 30\n  MIN_GOOD = 2\n  ALERT_KEY = 7")
         address = key.replace("TIME_TO_RESTART", "DEVICE_ADDRESS = 9\n  TIME_TO_RESTART")

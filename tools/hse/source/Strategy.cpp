@@ -76,11 +76,11 @@ std::size_t countBlocks(const std::vector<Strategy::Block>& wanted) {
 class Parser {
 public:
     Strategy parse(const std::string& text) {
-        for (const bool joining : {false, true})
-            tools::forEachLine(text, [&](const std::string& line, int number) {
-                _line = number;
-                takeLine(line, joining);
-            });
+        takeLines(text, false);
+        // A HART module has the points of a loop when a TBH block has that.
+        std::ranges::stable_partition(
+            _strategy.blocks, [](const Strategy::Block& block) { return hasLoop(*block.type); });
+        takeLines(text, true);
         if (_strategy.tag.empty())
             throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
         checkSchedule();
@@ -108,6 +108,13 @@ private:
             return statement;
         }
         throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
+    }
+
+    void takeLines(const std::string& text, bool joining) {
+        tools::forEachLine(text, [&](const std::string& line, int number) {
+            _line = number;
+            takeLine(line, joining);
+        });
     }
 
     void takeLine(const std::string& line, bool joining) {
