@@ -107,6 +107,22 @@ class BlockLines(ExampleTest):
         self.assertCountEqual(self.download(edited), named)
         self.assertEqual(self.read("LIC.GAIN LIC.SP.VALUE BATCH.TOTAL_SP"), ["5", "40", "300"])
 
+    def test_a_list_is_as_long_as_the_file_has_it(self):
+        """But for a formula's locals, which are no settings."""
+        lists = "CURVE_X = 0 20 50 80 100\n  CURVE_Y = 0 10 50 90 100"
+        curve = f"block CURVE SCHAR at 60\n  {lists}\n  MODE_BLK.TARGET = Auto\nlink SUM.OUT_1 CURVE.IN_1\n"
+        self.download(PLANT + curve)
+        self.shell("qkrm-hse write 'SUM.FAUX=1 2'")
+        shorter = re.sub("80 |90 ", "", PLANT + curve).replace("8AI 4AO", "8AI")
+        shorter = shorter.replace("OP_CMD_FMTH", "FAUX = 5\n  OP_CMD_FMTH")
+        self.download(shorter)
+        values = "CURVE.CURVE_X CURVE.MODE_BLK.ACTUAL RACK.IO_TYPE_R0 SUM.FAUX"
+        rest = ["... = Auto", "... = 8AI none none none", "... = 5 2 0..."]
+        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 inf...", *rest])
+        self.shell("qkrm-hse write 'CURVE.CURVE_X=0 20 50 100 120'")
+        self.assertRegex("\n".join(self.download(shorter)), "^CURVE.CURVE_X stays 0 20 50 100 120 inf.*$")
+        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 120 inf...", *rest])
+
     def test_all_lines_are_written_again_after_a_return_to_defaults(self):
         values = "LIC.GAIN LIC.SP.VALUE LIC.MODE_BLK.TARGET SUM.OUT_1.VALUE TT.OUT.VALUE"
         expected = ["1", "60", "Auto", "3", "212"]
@@ -210,6 +226,19 @@ class BlockLines(ExampleTest):
         current = re.sub(r"block SENSORS.*\n.*\n.*\n", "", PLANT).replace("8Temp", "8AI")
         self.download(current.replace("212 32 1002 1", "20 4 1211 2"))
         self.expect(value, ["TT.OUT = Good 11.9..."])
+
+    def test_a_measurement_may_stand_before_the_block_that_has_its_loop(self):
+        """Also when both get another loop, and a new one measures there too."""
+        self.shell("qkrm-rack plug 1.1 8HartIn; qkrm-rack attach 1118 P1; qkrm-rack attach 1128 P2")
+        self.shell("qkrm-rack variable 1118 3 5; qkrm-rack variable 1128 3 7")
+        measurement = "block P AI at 60\n  L_TYPE = 1\n  CHANNEL = 1110\n  MODE_BLK.TARGET = Auto\n"
+        device = "block PT TBH\n  RRSGP = 1119\n  HART_VAR_CODES8 = 3\n  MODE_BLK.TARGET = Auto\n"
+        file = PLANT.replace("8Temp", "8Temp 8HartIn") + measurement + device
+        another = "block Q AI at 70\n  L_TYPE = 1\n  CHANNEL = 1118\n  MODE_BLK.TARGET = Auto\n"
+        for loop, value, text in (1, 5, file), (2, 7, file + another):
+            with self.subTest(loop=loop):
+                self.download(text.replace("= 111", f"= 11{loop}"))
+                self.expect("qkrm-hse read P.OUT PT.HART_PV", 2 * [f"... = Good {value}"])
 
     def test_a_refused_file_leaves_nothing_that_cannot_be_taken_back(self):
         key = PLANT.replace("block VOTE SISEL at 30", "block VOTE SISEL at 30\n  MIN_GOOD = 2\n  ALERT_KEY = 7")

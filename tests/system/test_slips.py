@@ -258,7 +258,7 @@ class Slips(ExampleTest):
         for slip in ("RESET = 2.5", "RESET = -5"), ("CHANNEL = 100", "CHANNEL = 104"), module_forgotten:
             code, said, last = self.download(edited([slip, ("TANK 7", "SLIP 8")]))
             self.assertEqual(code, 1, said)
-            self.assertIn("goes on as before", last)
+            self.assertRegex(last, "goes on as before|no HC block declares")
         for _ in range(3):
             broken = subprocess.Popen("exec qkrm-hse download -", stdin=subprocess.PIPE, **self.options())
             broken.stdin.write(PLANT)

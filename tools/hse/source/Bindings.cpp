@@ -19,9 +19,13 @@ bool measuresTemperatures(const blocks::BlockType& type) {
     return type.indexOf(VALUE_RANGE_0) != 0;
 }
 
+bool hasLoop(const blocks::BlockType& type) {
+    return type.indexOf(RRSGP) != 0;
+}
+
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel) {
     const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
-    for (const auto& [line, item, value] : declaring.settings)
+    for (const auto& [line, item, value, named] : declaring.settings)
         if (const std::size_t first = item.element == 0 ? 0 : item.element - 1;
             item.parameter->name.text == rack && channel.slot >= first &&
             channel.slot < first + value.size())

@@ -14,11 +14,18 @@ bool isBinding(const Item& item);
 bool drivesOutputs(const blocks::BlockType& type);
 /// Whether blocks of the type have the sensors of a temperature module.
 bool measuresTemperatures(const blocks::BlockType& type);
+/// Whether blocks of the type have the device on a loop of a HART module.
+bool hasLoop(const blocks::BlockType& type);
 
 /// Whether two channels are points of one module. Their last two digits are the group and the
 /// point.
 constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {
     return one / 100 == other / 100;
+}
+
+/// Whether they are in one group of it, such as the points of a HART loop.
+constexpr bool shareGroup(std::uint16_t one, std::uint16_t other) {
+    return one / 10 == other / 10;
 }
 
 /// The module type that an HC block's lines declare for the channel's slot, if any.

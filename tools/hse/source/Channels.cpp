@@ -57,11 +57,10 @@ std::uint16_t channelOf(Session& session, const Block& block) {
 
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
     // Blocks with one point, with some or with a whole group are not told apart here.
-    const auto groupOf = [](std::uint16_t channel) { return channel / 10; };
     bool isFreed = false;
     for (const Block& block : site.application.blocks()) {
         const auto [place, channel] = bindingOf(site.session, block);
-        if (block.index == wanting.index || channel == 0 || groupOf(channel) != groupOf(wanted) ||
+        if (block.index == wanting.index || channel == 0 || !shareGroup(channel, wanted) ||
             site.keepsChannel(block, channel))
             continue;
         rest(site, block);

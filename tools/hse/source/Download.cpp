@@ -159,8 +159,8 @@ private:
             writePeriod(*place.block);
         declareModules();
         for (Place& place : _places)
-            if (place.isNew)
-                place.settings->write();
+            if (place.isNew || isAwaited(place))
+                write(place);
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         for (Place& place : _places)
@@ -522,6 +522,15 @@ private:
         return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
                    return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
                           shareModule(channel, other.wanted->channel.value_or(0));
+               });
+    }
+
+    /// Whether new blocks need points of a loop that the block gets at rest.
+    bool isAwaited(const Place& place) const {
+        return hasLoop(*place.wanted->type) && place.settings->needsRest() &&
+               std::ranges::any_of(_places, [&](const Place& other) {
+                   return other.isNew && shareGroup(place.wanted->channel.value_or(0),
+                                                    other.wanted->channel.value_or(0));
                });
     }
 

@@ -8,7 +8,8 @@ namespace {
 std::uint32_t extended(std::uint32_t checkSum, const Strategy::Setting& setting) {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     const std::array<std::uint8_t, 1> elements{element};
-    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements, setting.value);
+    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
+                                Bytes(setting.value).first(setting.named));
     return crc32_buffer_update(bytes.data(), bytes.size(), checkSum);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Bindings.h"
 #include "Refusals.h"
+#include "Sample.h"
 #include <blocks/Instances.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
@@ -50,6 +51,14 @@ bool isOrder(const Item& item) {
     return std::ranges::count(ORDERS, item.parameter->name) > 0;
 }
 
+/// A list is as long as its line has it: what that lacks is as in a new block. Not in a formula's
+/// locals, which are no settings.
+void complete(Strategy::Setting& setting, const blocks::BlockType& type) {
+    const Item& item = setting.item;
+    if (item.parameter->isStatic && setting.value.size() < item.size())
+        setting.value = overlaid(joined(Sample(type).value(item.relativeIndex)), setting.value);
+}
+
 Words wordsOf(std::string_view text) {
     std::istringstream in{std::string(text)};
     return {std::istream_iterator<std::string>(in), {}};
@@ -67,11 +76,11 @@ std::size_t countBlocks(const std::vector<Strategy::Block>& wanted) {
 class Parser {
 public:
     Strategy parse(const std::string& text) {
-        for (const bool joining : {false, true})
-            tools::forEachLine(text, [&](const std::string& line, int number) {
-                _line = number;
-                takeLine(line, joining);
-            });
+        takeLines(text, false);
+        // A HART module has the points of a loop when a TBH block has that.
+        std::ranges::stable_partition(
+            _strategy.blocks, [](const Strategy::Block& block) { return hasLoop(*block.type); });
+        takeLines(text, true);
         if (_strategy.tag.empty())
             throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
         checkSchedule();
@@ -101,6 +110,13 @@ private:
         throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
     }
 
+    void takeLines(const std::string& text, bool joining) {
+        tools::forEachLine(text, [&](const std::string& line, int number) {
+            _line = number;
+            takeLine(line, joining);
+        });
+    }
+
     void takeLine(const std::string& line, bool joining) {
         if (const auto equals = line.find('='); equals != line.npos) {
             if (!joining)
@@ -126,6 +142,7 @@ private:
                 throw Failure(name + " has its value in line " + std::to_string(other.line) +
                               " already");
         block.settings.push_back({_line, item, parseValue(item, value)});
+        complete(block.settings.back(), *block.type);
         if (isBinding(item))
             block.channel = answered<be16>(block.settings.back().value);
     }
@@ -234,7 +251,7 @@ private:
         const auto rack = std::ranges::find(
             _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
         for (const Strategy::Block& block : _strategy.blocks)
-            for (const auto& [line, item, value] : block.settings) {
+            for (const auto& [line, item, value, named] : block.settings) {
                 if (!isBinding(item) || answered<be16>(value) == 0)
                     continue;
                 const IOChannel channel(answered<be16>(value));

@@ -10,6 +10,7 @@ struct Strategy {
         int line;
         Item item;
         Buffer value;
+        std::size_t named = value.size(); ///< bytes that the line gives: the notes know it by these
     };
     struct Block {
         int line;
