@@ -44,6 +44,9 @@ struct Di : RackInput<Di> {
     static constexpr HcChannelType POINT = HcChannelType::Di;
     static constexpr auto read = RdDi;
 
+    /// PV is what the debounce remembers: when the options invert the input, it turns over, too.
+    static FBWriteResult writeOptions(BlockWrite& write);
+
     static constexpr Parameter parameters[] = {
         parameter<&DiDynamic::pv>(PV_D, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&DiDynamic::out>(OUT_D, rules::discreteValue<MAN>, VIEW_1 | VIEW_3)
@@ -52,7 +55,7 @@ struct Di : RackInput<Di> {
         parameter<&DiStatic::xdState>(XD_STATE, rules::any, VIEW_2),
         parameter<&DiStatic::outState>(OUT_STATE, rules::any, VIEW_2),
         kGrantDeny,
-        parameter<&DiStatic::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<INVERT>>, VIEW_4),
+        parameter<&DiStatic::ioOpts>(IO_OPTS, writeOptions, VIEW_4),
         parameter<&DiStatic::statusOpts>(
             STATUS_OPTS,
             rules::whileTargetOos<rules::masked<PROPAGATE_FAULT_FORWARD | UNCERTAIN_IF_MAN>>,
@@ -72,6 +75,10 @@ struct Di : RackInput<Di> {
 
     static bool mayRun(Run& run) { return run.s.channel != 0; }
 
+    static std::uint8_t inverted(const DiStatic& s, std::uint8_t value) {
+        return s.ioOpts & INVERT ? value == 0 : value;
+    }
+
     /// PV takes the point's value once that has been the same for PV_FTIME.
     static void debounce(Run& run) {
         DiDynamic& d = run.d;
@@ -83,7 +90,7 @@ struct Di : RackInput<Di> {
         if (d.stableTime < run.s.pvFtime)
             d.stableTime += run.dt();
         else
-            d.pv.value = run.s.ioOpts & INVERT ? point.value == 0 : point.value;
+            d.pv.value = inverted(run.s, point.value);
     }
 
     static void checkAlarm(Run& run) {
@@ -107,6 +114,16 @@ struct Di : RackInput<Di> {
         checkAlarm(run);
     }
 };
+
+FBWriteResult Di::writeOptions(BlockWrite& write) {
+    const Run run{write.block};
+    const auto before = run.s.ioOpts;
+    const FBWriteResult result = rules::whileTargetOos<rules::masked<INVERT>>(write);
+    const DiscreteStatus reading = selected(run);
+    if (run.s.ioOpts != before && reading.status >= UNCERTAIN)
+        run.d.pv.value = inverted(run.s, reading.value);
+    return result;
+}
 
 } // namespace
 

@@ -39,6 +39,13 @@ TEST_F(Di, FollowsItsPointOnceThatIsStable) {
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(outAt(0), 1) << i;
     EXPECT_EQ(outAt(0), 0);
+
+    block.write(MODE_BLK, 1, bits8{OOS});
+    EXPECT_EQ(block.write(IO_OPTS, bits16{1}), WRITE_DONE);
+    block.write(MODE_BLK, 1, bits8{AUTO});
+    block.at<befloat>(PV_FTIME) = 5.0f;
+    block.execute(2);
+    EXPECT_EQ(outAt(0), 1) << "what it remembers is inverted, too";
 }
 
 TEST_F(Di, InvertsAndLetsTheOperatorWriteInMan) {
