@@ -263,6 +263,8 @@ link FT.OUT SHIFT.IN_1
 link START.OUT_D LATCH.SET_IN
 link STOP.OUT_D LATCH.RESET_IN
 link LATCH.OUT_D MOTOR.CAS_IN_D
+publish LT.OUT
+publish FT.OUT
 """,
     ]
 )
@@ -751,6 +753,8 @@ class BlockEdits(ExampleTest):
             ([(inputs, "EAI")], "PROGRAM", "LIC", "LV", "LAG", "QIC", "FIC", "FV", "BATCH"),
             ([(controllers, "EPID")], "LT", "PROGRAM", "LV", "QT", "LAG", "FT", "FIC", "FV"),
             ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
+            ([("link LT.OUT LIC.IN\n", second), ("publish FT.OUT\n", "")], "LT", "QT", "FT"),
+            ([("CHANNEL = 100\n", "CHANNEL = 101\n")], "LT", "PROGRAM", "LIC"),
             (without_slave(), "QT", "LAG", "QIC", "FV"),
             ([(block("BATCH SINTG at 85"), ""), ("link FT.OUT BATCH.IN_1\n", "")], "SHIFT"),
         ):
