@@ -776,6 +776,18 @@ class BlockEdits(ExampleTest):
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
         self.assert_are_known([("CHANNEL = 100\n", "CHANNEL = 101\n"), *loop], "NEW_LIC", "NEW_LV")
 
+    def test_a_motor_stays_off_when_the_terminal_of_its_button_changes_hands(self):
+        """Its latch would keep the first value that is another device's."""
+        start = block("START DI at 25", "CHANNEL = 200")
+        door = block("DOOR DI at 25", "IO_OPTS = 1", "CHANNEL = 200")
+        door = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
+        door.append(("link START.", "link START_1."))
+        self.assert_are_known(door)
+        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
+        button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "PV_FTIME = 1"), ("link START_1", "link START_2")]
+        self.shell("qkrm-hse download -", edited(KNOWN, door + button))
+        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
+
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""
         file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")
