@@ -755,6 +755,7 @@ class BlockEdits(ExampleTest):
             ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
             ([("link LT.OUT LIC.IN\n", second), ("publish FT.OUT\n", "")], "LT", "QT", "FT"),
             ([("CHANNEL = 100\n", "CHANNEL = 101\n")], "LT", "PROGRAM", "LIC"),
+            ([("LIC.OUT LV", "LIC.OUT FV"), ("FIC.OUT FV", "FIC.OUT LV")], "LT", "QT", "FT"),
             (without_slave(), "QT", "LAG", "QIC", "FV"),
             ([(block("BATCH SINTG at 85"), ""), ("link FT.OUT BATCH.IN_1\n", "")], "SHIFT"),
         ):

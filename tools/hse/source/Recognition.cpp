@@ -2,6 +2,7 @@
 
 #include "Bindings.h"
 #include "Channels.h"
+#include <blocks/names/Common.h>
 #include <tools/TextFile.h>
 
 namespace hsehost {
@@ -146,7 +147,8 @@ private:
     }
 
     /// Whether an input of a known block has been fed from the channel, and is to be fed from
-    /// elsewhere. What only goes on without the channel does not count.
+    /// elsewhere. What only goes on without the channel does not count, nor does a cascade, which
+    /// waits meanwhile.
     static bool isSupplanted(std::uint16_t channel, const Steps& next, const Steps& present) {
         const auto isAtChannel = [channel](const Point& point) {
             return point.place == Point::RACK && point.number == channel;
@@ -154,8 +156,8 @@ private:
         return std::ranges::any_of(next, [&](const Step& step) {
             const auto before = std::ranges::find_if(
                 present, [&](const Step& one) { return one.isUpstream && one.from == step.from; });
-            if (!step.isUpstream || step.from.point.place == Point::OTHERS ||
-                before == present.end())
+            if (!step.isUpstream || before == present.end() ||
+                step.from.point.place == Point::OTHERS || step.from.name == blocks::names::CAS_IN)
                 return false;
             const Points points = follow(next, step), pointsBefore = follow(present, *before);
             return std::ranges::any_of(pointsBefore, isAtChannel) &&
