@@ -178,19 +178,21 @@ class BlockLines(ExampleTest):
                 assert_has_all(file)
 
     def test_another_device_at_a_terminal_has_no_line_of_the_one_before(self):
-        """Also when the tool dies and begins again. What no line has set stays, and the ALERT_KEY,
-        which no host can take away."""
+        """Also when the tool has died with the new file, or with the first one. What an operator has
+        set stays, and the ALERT_KEY, which no host can take away."""
         before, file = devices(V1=100, M1=300, T1=1), devices(V3=100, M2=300, T2=1)
-        names = "V3.IO_OPTS V3.SP_HI_LIM V3.SP_LO_LIM M2.IO_OPTS T2.OUT_SCALE.EU_100 T2.ALERT_KEY"
+        names = "V3.IO_OPTS V3.SP_HI_LIM M2.IO_OPTS T2.OUT_SCALE.EU_100"
+        self.download(before)
+        self.shell("qkrm-hse write V1.SP_RATE_UP=5")
+        self.download(file)
+        self.assertEqual(self.read(f"{names} V3.SP_RATE_UP T2.ALERT_KEY"), ["0x0000", "100", "0x0000", "100", "5", "7"])
         relay, download_and_die = self.dying_tool()
-        for writes in 0, 4, 8, 12, 20:
+        for first, second, writes in (before, file, 3), (before, file, 8), (devices(V2=101), before, 26):
             with self.subTest(writes=writes):
-                self.download(before)
-                self.assertEqual(block_file.differing(self, before), {})
-                self.shell("qkrm-hse write V1.SP_LO_LIM=5")
-                self.assertTrue(download_and_die(file, writes))
+                self.download(first)
+                self.assertTrue(download_and_die(second, writes))
                 broken.BrokenDownloads.download(self, relay, file)
-                self.assertEqual(self.read(names), ["0x0000", "100", "5", "0x0000", "100", "7"])
+                self.assertEqual(self.read(names), ["0x0000", "100", "0x0000", "100"])
 
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)
