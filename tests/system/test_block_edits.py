@@ -263,6 +263,8 @@ link FT.OUT SHIFT.IN_1
 link START.OUT_D LATCH.SET_IN
 link STOP.OUT_D LATCH.RESET_IN
 link LATCH.OUT_D MOTOR.CAS_IN_D
+publish LT.OUT
+publish FT.OUT
 """,
     ]
 )
@@ -751,6 +753,9 @@ class BlockEdits(ExampleTest):
             ([(inputs, "EAI")], "PROGRAM", "LIC", "LV", "LAG", "QIC", "FIC", "FV", "BATCH"),
             ([(controllers, "EPID")], "LT", "PROGRAM", "LV", "QT", "LAG", "FT", "FIC", "FV"),
             ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
+            ([("link LT.OUT LIC.IN\n", second), ("publish FT.OUT\n", "")], "LT", "QT", "FT"),
+            ([("CHANNEL = 100\n", "CHANNEL = 101\n")], "LT", "PROGRAM", "LIC"),
+            ([("LIC.OUT LV", "LIC.OUT FV"), ("FIC.OUT FV", "FIC.OUT LV")], "LT", "QT", "FT"),
             (without_slave(), "QT", "LAG", "QIC", "FV"),
             ([(block("BATCH SINTG at 85"), ""), ("link FT.OUT BATCH.IN_1\n", "")], "SHIFT"),
         ):
@@ -771,6 +776,18 @@ class BlockEdits(ExampleTest):
         self.expect("qkrm-hse read NEW_LATCH.MODE_BLK.ACTUAL", ["... = Auto"])
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
         self.assert_are_known([("CHANNEL = 100\n", "CHANNEL = 101\n"), *loop], "NEW_LIC", "NEW_LV")
+
+    def test_a_motor_stays_off_when_the_terminal_of_its_button_changes_hands(self):
+        """Its latch would keep the first value that is another device's."""
+        start = block("START DI at 25", "CHANNEL = 200")
+        door = block("DOOR DI at 25", "IO_OPTS = 1", "CHANNEL = 200")
+        door = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
+        door.append(("link START.", "link START_1."))
+        self.assert_are_known(door)
+        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
+        button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "PV_FTIME = 1"), ("link START_1", "link START_2")]
+        self.shell("qkrm-hse download -", edited(KNOWN, door + button))
+        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
 
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""

@@ -53,18 +53,20 @@ NOT_TAKEN = {
     "L_TYPE = 1": ("L_TYPE = 1\n  IO_OPTS = 0x0001",),
 }
 
-# Valves and motors, with lines that the others of their type lack.
-OUTPUTS = {
+# Valves, motors and transmitters, with lines that the others of their type lack.
+DEVICES = {
     "V1": "AO at 60\n  IO_OPTS = 0x0020\n  SP_HI_LIM = 90",
     "V2": "AO at 60\n  PV_SCALE = 50 0 1342 1",
     "V3": "AO at 60",
     "M1": "DO at 60\n  IO_OPTS = 0x0001",
     "M2": "DO at 60",
+    "T1": "AI at 50\n  OUT_SCALE.EU_100 = 200\n  ALERT_KEY = 7",
+    "T2": "AI at 50",
 }
 
 
-def outputs(**channels):
-    blocks = [f"block {tag} {OUTPUTS[tag]}\n  CHANNEL = {channel}" for tag, channel in channels.items()]
+def devices(**channels):
+    blocks = [f"block {tag} {DEVICES[tag]}\n  CHANNEL = {channel}" for tag, channel in channels.items()]
     return "\n  MODE_BLK.TARGET = Auto\n".join([RACK, *blocks, ""])
 
 
@@ -164,9 +166,9 @@ class BlockLines(ExampleTest):
 
     def test_a_line_goes_with_its_tag_when_blocks_exchange_their_channels(self):
         """The tool exchanges their tags, also when it dies and begins again."""
-        first = outputs(V1=100, V2=101, V3=102, M1=300, M2=301)
-        exchanged = outputs(V1=102, V2=101, V3=100, M1=301, M2=300)
-        turned = outputs(V1=102, V2=100, V3=101, M1=301, M2=300)
+        first = devices(V1=100, V2=101, V3=102, M1=300, M2=301)
+        exchanged = devices(V1=102, V2=101, V3=100, M1=301, M2=300)
+        turned = devices(V1=102, V2=100, V3=101, M1=301, M2=300)
         names = "V2.SP_HI_LIM V2.IO_OPTS V3.SP_HI_LIM V3.IO_OPTS V3.PV_SCALE M2.IO_OPTS"
         relay, download_and_die = self.dying_tool()
 
@@ -186,13 +188,30 @@ class BlockLines(ExampleTest):
         self.shell("qkrm-hse write V3.SP_HI_LIM=95")  # V1 has a line for that
         values = self.read(names)
         self.refuse(exchanged + "  SHED_OPT = 99", "out of range")
-        for file in first, exchanged, outputs(V2=101, V3=102, M2=301):
+        for file in first, exchanged, devices(V2=101, V3=102, M2=301):
             with self.subTest(file=file):
                 self.download(file)
                 assert_has_all(file)
 
+    def test_another_device_at_a_terminal_has_no_line_of_the_one_before(self):
+        """Also when the tool has died with the new file, or with the first one. What an operator has
+        set stays, and the ALERT_KEY, which no host can take away."""
+        before, file = devices(V1=100, M1=300, T1=1), devices(V3=100, M2=300, T2=1)
+        names = "V3.IO_OPTS V3.SP_HI_LIM M2.IO_OPTS T2.OUT_SCALE.EU_100"
+        self.download(before)
+        self.shell("qkrm-hse write V1.SP_RATE_UP=5")
+        self.download(file)
+        self.assertEqual(self.read(f"{names} V3.SP_RATE_UP T2.ALERT_KEY"), ["0x0000", "100", "0x0000", "100", "5", "7"])
+        relay, download_and_die = self.dying_tool()
+        for first, second, writes in (before, file, 3), (before, file, 8), (devices(V2=101), before, 26):
+            with self.subTest(writes=writes):
+                self.download(first)
+                self.assertTrue(download_and_die(second, writes))
+                broken.BrokenDownloads.download(self, relay, file)
+                self.assertEqual(self.read(names), ["0x0000", "100", "0x0000", "100"])
+
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
-        file = outputs(V1=100, V3=101)
+        file = devices(V1=100, V3=101)
         self.download(file)
         self.shell("qkrm-hse write V3.SP_HI_LIM=95")
         self.download(re.sub("V[13]", lambda tag: {"V1": "V3", "V3": "V1"}[tag[0]], file))

@@ -448,37 +448,52 @@ private:
 
     /// A line goes with its tag. What a block has had by a line of its old one, and has no line for
     /// under the new one, is as the block has it that has had that tag, or as a new block begins.
+    /// Without a channel it is no other device, and keeps what no such block has.
     std::vector<Strategy::Setting> exchangedWith(const Place& place) {
         const Block& block = *place.block;
         const auto& [line, tag, type, offset, lines, channel] = *place.wanted;
-        const auto find = [type](const auto& blocks, const std::string& name) {
-            const auto one = std::ranges::find_if(
-                blocks, [&](const auto& other) { return other.type == type && other.tag == name; });
-            return one == blocks.end() ? nullptr : &*one;
-        };
-        const Block* const former = find(_application.blocks(), tag);
-        const Strategy::Block* const next = find(_strategy.blocks, block.tag); // has the old tag
+        const auto former = std::ranges::find_if(_application.blocks(), [&](const Block& other) {
+            return other.type == type && other.tag == tag;
+        });
+        const bool hasFormer = former != _application.blocks().end();
         std::vector<Strategy::Setting> exchanged;
-        if (place.isNew || block.tag == tag || !(former || next))
+        if (place.isNew || block.tag == tag || !(hasFormer || channelOf(_session, block) != 0))
             return exchanged;
+        const Sample sample(*type);
         for (std::uint16_t i = 1; const auto* const parameter = type->find(i); ++i) {
-            const Item item{parameter, i};
-            const auto isOfItem = [i](const auto& one) { return one.item.relativeIndex == i; };
-            if (!parameter->isStatic || parameter->name == blocks::names::MODE_BLK ||
-                isBinding(item) || std::ranges::any_of(lines, isOfItem))
+            const Item whole{parameter, i};
+            if (!parameter->isStatic || parameter->write == blocks::rules::readOnly ||
+                parameter->name == blocks::names::MODE_BLK || isBinding(whole))
                 continue;
-            const Strategy::Setting present{line, item, _session.read(block.objectOf(item))};
-            // A download that was broken off has written lines, and noted none.
-            const auto wasLine = [&](const Strategy::Setting& one) {
-                return isOfItem(one) && (one.value == present.value || _notes.hasLine(block, one));
-            };
-            if (_notes.hasLine(block, present) ||
-                (next && std::ranges::any_of(next->settings, wasLine)))
-                exchanged.push_back({line, item,
-                                     former ? _session.read(former->objectOf(item))
-                                            : joined(Sample(*type).value(i))});
+            const Buffer present = _session.read(block.objectOf(whole));
+            const Buffer other =
+                hasFormer ? _session.read(former->objectOf(whole)) : joined(sample.value(i));
+            Buffer next = present;
+            for (Item item = whole; item.element <= parameter->type->elements.size();
+                 ++item.element)
+                if (wasLine(block, {line, item, partOf(present, item)}))
+                    replace(next, item, partOf(other, item));
+            for (const Strategy::Setting& one : lines)
+                if (one.item.relativeIndex == i)
+                    replace(next, one.item, partOf(present, one.item));
+            if (next != present)
+                exchanged.push_back({line, whole, next});
         }
         return exchanged;
+    }
+
+    /// Whether the block has got the value by a line of its tag. A download that was broken off has
+    /// written lines, and noted none: so all values of a new block count, and of another one those
+    /// that the file has for the tag.
+    bool wasLine(const Block& block, const Strategy::Setting& value) const {
+        const auto isOne = [&](const Strategy::Setting& one) {
+            return one.item == value.item &&
+                   (one.value == value.value || _notes.hasLine(block, one));
+        };
+        const auto next = std::ranges::find(_strategy.blocks, block.tag, &Strategy::Block::tag);
+        return _notes.stateOf(block) == State::HalfMade || _notes.hasLine(block, value) ||
+               (next != _strategy.blocks.end() && next->type == block.type &&
+                std::ranges::any_of(next->settings, isOne));
     }
 
     /// A block gets its tag when it has lost what goes with the old one, and before it gets what

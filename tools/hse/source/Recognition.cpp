@@ -2,6 +2,7 @@
 
 #include "Bindings.h"
 #include "Channels.h"
+#include <blocks/names/Common.h>
 #include <tools/TextFile.h>
 
 namespace hsehost {
@@ -33,6 +34,7 @@ using Points = std::set<Point>;
 struct End {
     Point point;
     blocks::ParameterName name = {};
+    bool operator==(const End&) const = default;
 };
 
 /// A link, seen from one of its ends.
@@ -114,8 +116,12 @@ public:
         find([](const Place& place, const Block& block) {
             return block.tag == place.wanted->tag || block.type->maximum == 1;
         });
-        find(isAtChannel);
-        findByReach();
+        const Steps next = stepsOfFile(), present = stepsOfModule();
+        find([&](const Place& place, const Block& block) {
+            return isAtChannel(place, block) &&
+                   !isSupplanted(*place.wanted->channel, next, present);
+        });
+        findByReach(next, present);
         for (Place& place : _places)
             if (isMoved(place)) {
                 _others.push_back(*place.block);
@@ -140,9 +146,28 @@ private:
         }
     }
 
+    /// Whether an input of a known block has been fed from the channel, and is to be fed from
+    /// elsewhere. What only goes on without the channel does not count, nor does a cascade, which
+    /// waits meanwhile.
+    static bool isSupplanted(std::uint16_t channel, const Steps& next, const Steps& present) {
+        const auto isAtChannel = [channel](const Point& point) {
+            return point.place == Point::RACK && point.number == channel;
+        };
+        return std::ranges::any_of(next, [&](const Step& step) {
+            const auto before = std::ranges::find_if(
+                present, [&](const Step& one) { return one.isUpstream && one.from == step.from; });
+            if (!step.isUpstream || before == present.end() ||
+                step.from.point.place == Point::OTHERS || step.from.name == blocks::names::CAS_IN)
+                return false;
+            const Points points = follow(next, step), pointsBefore = follow(present, *before);
+            return std::ranges::any_of(pointsBefore, isAtChannel) &&
+                   std::ranges::none_of(points, isAtChannel) &&
+                   !std::ranges::includes(pointsBefore, points);
+        });
+    }
+
     /// Of several blocks with the same reach, the one that starts when the file's does comes first.
-    void findByReach() {
-        const Steps next = stepsOfFile(), present = stepsOfModule();
+    void findByReach(const Steps& next, const Steps& present) {
         std::map<const Place*, Reach> wanted;
         for (std::uint32_t i = 0; i < _places.size(); ++i)
             if (!_places[i].block)
@@ -197,13 +222,12 @@ private:
         return steps;
     }
 
-    /// A channel that the file does not name is the module's.
+    /// A block that is known is where the module has it.
     End endOf(const Strategy::End& end) const {
         const Place& place = _places[end.block];
-        const std::optional<std::uint16_t> channel = place.wanted->channel;
-        if (place.block && !channel)
+        if (place.block)
             return endOf(place.block->objectOf(end.item).index);
-        return {pointAt(channel.value_or(0), end.item.relativeIndex, end.block),
+        return {pointAt(place.wanted->channel.value_or(0), end.item.relativeIndex, end.block),
                 end.item.parameter->name};
     }
     End endOf(std::uint32_t index) const {

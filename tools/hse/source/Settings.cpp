@@ -60,6 +60,13 @@ bool isNarrower(const Item& item, const Buffer& present, const Buffer& next) {
            (isOne(OUT_LO_LIM, SP_LO_LIM) && isBelow(present, next));
 }
 
+/// Whether a filter gets a longer time. A block that gets another device would go on for so long
+/// with the value of the one before.
+bool isSlower(const Item& item, const Buffer& present, const Buffer& next) {
+    return item.parameter->name == blocks::names::PV_FTIME &&
+           answered<befloat>(next) > answered<befloat>(present);
+}
+
 /// Whether limits of the block lie on that scale.
 bool hasLimits(const Item& item) {
     return item.parameter->name == blocks::names::PV_SCALE ||
@@ -194,7 +201,7 @@ void Settings::requireRange(const Setting& setting) const {
         return;
     Sample sample(*_block.type);
     Buffer value = joined(sample.value(relativeIndex));
-    std::ranges::copy(setting.value, value.begin() + parameter->type->range(element).offset);
+    replace(value, setting.item, setting.value);
     if (sample.isOutOfRange(relativeIndex, value))
         throw Failure(fullNameOf(setting.item) + " would be out of range");
 }
@@ -224,6 +231,10 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
              .isWrittenIn(setting.item.relativeIndex, workingModeOf(_site, _block))) {
         tellLeft(setting.item);
         return Duty::Leave;
+    }
+    if (_block.tag != _wanted.tag && isSlower(setting.item, present, setting.value)) {
+        requireRange(setting);
+        return Duty::Filter;
     }
     return isOneWay(setting, present) ? Duty::Last : Duty::Write;
 }
@@ -255,20 +266,30 @@ void Settings::prepare() {
         return;
     _isKept = true;
     _site.journal.keep(_block);
-    if (_exchanged.empty())
-        _site.notes.forgetOthers(_block, _wanted, _known);
+    _site.notes.forgetOthers(_block, _wanted, _known, _exchanged);
 }
 
-/// The lines of the old tag stay noted until then, so that a download that is repeated finds them.
 void Settings::exchange() {
     if (_exchanged.empty())
         return;
     prepare();
-    _site.notes.forgetOthers(_block, _wanted, _known);
-    for (const auto& [setting, duty] : std::span(_lines).first(_exchanged.size()))
-        if (duty == Duty::Write)
-            forLine(setting.line, [&] { write(setting, false); });
+    for (Line& line : std::span(_lines).first(_exchanged.size()))
+        if (line.duty == Duty::Write)
+            forLine(line.setting.line, [&] { exchange(line); });
     returnToPosition();
+}
+
+/// What another block has, or a new one begins with, may be nothing that a host can write here,
+/// such as an ALERT_KEY of 0.
+void Settings::exchange(Line& line) {
+    try {
+        write(line.setting, false);
+    } catch (const Refusal& refusal) {
+        if (!refusal.is(blocks::WRITE_OUT_OF_RANGE))
+            throw;
+        line.duty = Duty::Leave;
+        tell(fullNameOf(line.setting.item) + " stays: the block does not take that");
+    }
 }
 
 void Settings::write() {
@@ -313,9 +334,7 @@ void Settings::tellEffects() {
 Buffer Settings::withLines(const Item& item, Buffer value) const {
     for (const auto& [setting, duty] : _lines)
         if (setting.item.relativeIndex == item.relativeIndex && duty != Duty::Leave)
-            std::ranges::copy(setting.value,
-                              value.begin() +
-                                  item.parameter->type->range(setting.item.element).offset);
+            replace(value, setting.item, setting.value);
     return value;
 }
 
@@ -567,7 +586,7 @@ void Settings::writeLast() {
 
 void Settings::writeInputs() {
     for (const auto& [setting, duty] : _lines)
-        if (duty != Duty::Input)
+        if (duty != Duty::Input && duty != Duty::Filter)
             continue;
         else if (!isFed(setting.item))
             forLine(setting.line, [&] { write(setting, true); });
