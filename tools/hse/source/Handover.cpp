@@ -336,12 +336,10 @@ void Handover::startControllers() {
 
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
-    const auto hasFilter = [](const Place& place) { return place.settings->hasFilter(); };
-    if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate) &&
-        std::ranges::none_of(_places, hasFilter))
+    if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
-    const auto isStarting = [&](const Place& place) { // it leaves Man in its second execution
-        if (!(place.isNew || hasFilter(place)) || !place.block->isScheduled())
+    const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
+        if (!place.isNew || !place.block->isScheduled())
             return false;
         const blocks::ModeBlock mode = readModes(_site.session, *place.block);
         return mode.target != OOS &&

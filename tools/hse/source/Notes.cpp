@@ -186,8 +186,9 @@ void Notes::forgetOthers(const Block& block, Strategy::Block lines, const std::v
     std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
     const Note whole = _wiring.noteOf(placeOfLines(block));
     std::vector<std::uint32_t> leaving, all = linesOf(block);
-    for (const auto& [line, item, next] : exchanged)
-        leaving.push_back(leavingSumOf({line, item, _session.read(block.objectOf(item))}));
+    for (const Strategy::Setting& one : exchanged)
+        leaving.push_back(
+            leavingSumOf({one.line, one.item, _session.read(block.objectOf(one.item))}));
     std::ranges::copy(leaving, std::back_inserter(all));
     if (!leaving.empty())
         noteSums(block, whole, all);

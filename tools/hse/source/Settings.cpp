@@ -60,13 +60,6 @@ bool isNarrower(const Item& item, const Buffer& present, const Buffer& next) {
            (isOne(OUT_LO_LIM, SP_LO_LIM) && isBelow(present, next));
 }
 
-/// Whether a filter gets a longer time. A block that gets another device would go on for so long
-/// with the value of the one before.
-bool isSlower(const Item& item, const Buffer& present, const Buffer& next) {
-    return item.parameter->name == blocks::names::PV_FTIME &&
-           answered<befloat>(next) > answered<befloat>(present);
-}
-
 /// Whether limits of the block lie on that scale.
 bool hasLimits(const Item& item) {
     return item.parameter->name == blocks::names::PV_SCALE ||
@@ -231,10 +224,6 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
              .isWrittenIn(setting.item.relativeIndex, workingModeOf(_site, _block))) {
         tellLeft(setting.item);
         return Duty::Leave;
-    }
-    if (_block.tag != _wanted.tag && isSlower(setting.item, present, setting.value)) {
-        requireRange(setting);
-        return Duty::Filter;
     }
     return isOneWay(setting, present) ? Duty::Last : Duty::Write;
 }
@@ -586,7 +575,7 @@ void Settings::writeLast() {
 
 void Settings::writeInputs() {
     for (const auto& [setting, duty] : _lines)
-        if (duty != Duty::Input && duty != Duty::Filter)
+        if (duty != Duty::Input)
             continue;
         else if (!isFed(setting.item))
             forLine(setting.line, [&] { write(setting, true); });

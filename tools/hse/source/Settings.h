@@ -33,9 +33,7 @@ public:
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
-    /// Whether the block has to measure before `writeInputs`.
-    bool hasFilter() const { return std::ranges::count(_lines, Duty::Filter, &Line::duty) > 0; }
-    /// Writes the inputs that have lost their sources, and the filters of other devices.
+    /// Writes the inputs that have lost their sources.
     void writeInputs();
     /// Names what has other values now than the download has written.
     void tellOthers();
@@ -47,12 +45,11 @@ private:
 
     /// What the download has to do for a line.
     enum class Duty : std::uint8_t {
-        Write,  ///< the block gets the value
-        Keep,   ///< it has the value, and gets it again when another change takes it away
-        Leave,  ///< the value is the block's or an operator's
-        Last,   ///< it gets the value when nothing else can be refused any more
-        Input,  ///< it gets the value when it has lost its source
-        Filter, ///< it gets the value when it has measured
+        Write, ///< the block gets the value
+        Keep,  ///< it has the value, and gets it again when another change takes it away
+        Leave, ///< the value is the block's or an operator's
+        Last,  ///< it gets the value when nothing else can be refused any more
+        Input, ///< it gets the value when it has lost its source
     };
     struct Line {
         const Setting& setting;
