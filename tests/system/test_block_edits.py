@@ -789,6 +789,18 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse download -", edited(KNOWN, door + button))
         self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
 
+    def test_a_motor_stays_off_when_it_gets_the_terminal_of_an_inverted_one(self):
+        """Its own latch is new, and the source of the one before would start it until then."""
+        self.shell("qkrm-rack set 200 on")
+        pump = block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        vent = pump.replace("PUMP DO at 155", "VENT DO at 155\n  IO_OPTS = 1")
+        self.shell("qkrm-hse download -", f"{KNOWN}{vent}\nlink START.OUT_D VENT.CAS_IN_D\n")
+        trace = Trace(self, wait=False)
+        latch = block("IDLE FFET at 81")
+        self.shell("qkrm-hse download -", f"{KNOWN}{latch}{pump}\nlink IDLE.OUT_D PUMP.CAS_IN_D\n")
+        trace.stop()
+        self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
+
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""
         file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")

@@ -85,7 +85,10 @@ public:
     void finish() {
         _journal.forget();
         try {
-            complete([this] { _handover.hold(); });
+            complete([this] {
+                _handover.hold();
+                restSwitches();
+            });
             complete([this] {
                 _schedule.run();
                 _handover.awaitFirstValues();
@@ -589,6 +592,21 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
+    /// Whether a discrete output has rested that gets another source. It may be inverted now, and
+    /// the old source would switch it. So it rests until the new one has come.
+    bool isSwitched(const Place& place) const {
+        const std::uint16_t input = place.block->type->indexOf(blocks::names::CAS_IN_D);
+        return input != 0 && _notes.stateOf(*place.block) == State::Resting &&
+               std::ranges::any_of(_wires, [&](const Wire& wire) {
+                   return wire.isLate && inputOf(wire.link) == place.block->index + input;
+               });
+    }
+    void restSwitches() {
+        for (const Place& place : _places)
+            if (isSwitched(place))
+                rest(_site, *place.block);
+    }
+
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -599,6 +617,9 @@ private:
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);
+        for (Place& place : _places)
+            if (isSwitched(place))
+                place.settings->endRest();
         _handover.release();
     }
 

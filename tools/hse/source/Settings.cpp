@@ -6,6 +6,7 @@
 #include "Refusals.h"
 #include "Sample.h"
 #include <blocks/ModeCalc.h>
+#include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Control.h>
 #include <blocks/names/Transfer.h>
@@ -712,12 +713,26 @@ void Settings::writeMode() {
     send(next);
 }
 
-/// A block that rests for its settings gets its mode back, unless a person has given it another.
+/// A cascade's last value may mean the opposite now. Until the next one, the output stays as it is.
+void Settings::keepSwitch() {
+    if (_block.type->indexOf(blocks::names::SP_D) == 0 ||
+        !(_site.notes.returnOf(_block) & blocks::CAS))
+        return;
+    const bool isInverted =
+        _site.session.read<blocks::bits16>(_block.objectOf("IO_OPTS")) & blocks::IoOptions::INVERT;
+    const bool isOn =
+        _site.session.read<blocks::DiscreteStatus>(_block.objectOf("OUT_D")).value != 0;
+    const Buffer next = joined(std::array{std::uint8_t{isOn != isInverted}});
+    if (_site.session.read(_block.objectOf("SP_D.VALUE")) != next)
+        _site.journal.write(_block, _block.variable("SP_D.VALUE"), next);
+}
+
 void Settings::endRest() {
     if (_site.notes.stateOf(_block) != State::Resting ||
         readModes(_site.session, _block).target != blocks::OOS)
         return;
     keepPosition();
+    keepSwitch();
     _site.journal.writeTarget(_block, _site.notes.returnOf(_block));
 }
 

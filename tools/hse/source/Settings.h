@@ -30,6 +30,9 @@ public:
     /// Writes what comes with another tag. Comes before that, and before `write`.
     void exchange();
     void writeModes();
+    /// Gives a block its mode back that rests for its settings, unless a person has given it
+    /// another.
+    void endRest();
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
@@ -82,6 +85,7 @@ private:
     void requireSetpoint(const Block& before) const;
     void keepPosition();
     void returnToPosition();
+    void keepSwitch();
     void setAgain();
     void writeOrders();
     bool awaitsSetpoint();
@@ -90,7 +94,6 @@ private:
     void succeed(const Block& before);
     std::vector<Legacy> legaciesOfLines(const Block& before);
     std::vector<Legacy> legaciesBesideLines(const Block& before) const;
-    void endRest();
     void tellEffects();
     void tellDifference(const Setting& setting) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
