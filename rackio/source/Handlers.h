@@ -46,6 +46,14 @@ Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t co
     return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
 }
 
+/// The blocks' record of the module, from its declaration on. It has what is on the wire of an
+/// analog output, whoever drives it: the next one goes on from there.
+template <typename Record>
+Record* declaredRecord(const ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
+    const ModuleInfo& declared = sModuleInfo[placeOf(rack, slot)];
+    return declared.type == module.type ? declared.area.as<Record>() : nullptr;
+}
+
 /// Whether the blocks' points keep what they have after a take-over.
 bool blocksOutputsAreHeld();
 /// Counts an execution of the HC block; true when it is the last for which they are held.

@@ -67,7 +67,8 @@ public:
          std::uint8_t slot)
         : _module(module), _outputs(module.type == IO_8HARTOUT), _active(active),
           _blocks(imageOfBlocks<ImageHart>(clients, module)),
-          _ladder(recordOfLadder<SAnalogHart>(clients, module)), _rack(rack), _slot(slot) {}
+          _ladder(recordOfLadder<SAnalogHart>(clients, module)),
+          _declared(declaredRecord<ImageHart>(module, rack, slot)), _rack(rack), _slot(slot) {}
 
     /// Does `work` when a client takes part and the module answers.
     template <typename Work>
@@ -94,25 +95,30 @@ public:
             store(loop, HART_CURRENT, read<BusVariable>(LOOP + loop, CURRENT));
     }
 
+    /// Image and record then have what is on the wire: who gets a loop next goes on from there.
     void writeCurrents() {
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop) {
-            if (activeBlocks() && (pointsInFaultState(_blocks->faultSelection) >> loop & 1))
-                _blocks->loops[loop].variables[HART_CURRENT].value = _blocks->faultValues[loop];
             const std::uint8_t owner = _module.owners[loop * HART_VARIABLES + HART_CURRENT];
             befloat current;
             if (owner == IO_LADDER && activeLadder())
                 current = _ladder->channel[loop].value[HART_CURRENT];
             else if (owner == IO_BLOCKS && activeBlocks())
-                current = _blocks->loops[loop].variables[HART_CURRENT].value;
+                current = pointsInFaultState(_blocks->faultSelection) >> loop & 1
+                              ? _blocks->faultValues[loop]
+                              : _blocks->loops[loop].variables[HART_CURRENT].value;
+            else if (owner == 0)
+                current = read<BusVariable>(LOOP + loop, CURRENT).value;
             else
                 continue;
-            write(LOOP + loop, CURRENT, current);
-            if (_ladder) // who gets the loop next goes on from there
-                _ladder->channel[loop].value[HART_CURRENT] = current;
-            if (_blocks) {
-                _blocks->loops[loop].variables[HART_CURRENT].value = current;
-                send(_blocks->loops[loop].variables[HART_CURRENT].status);
+            if (owner != 0) {
+                write(LOOP + loop, CURRENT, current);
+                if (_blocks)
+                    send(_blocks->loops[loop].variables[HART_CURRENT].status);
             }
+            if (_ladder)
+                _ladder->channel[loop].value[HART_CURRENT] = current;
+            if (_declared)
+                _declared->loops[loop].variables[HART_CURRENT].value = current;
         }
     }
 
@@ -364,6 +370,7 @@ private:
     const IOClients _active; ///< the clients that take part
     ImageHart* const _blocks;
     SAnalogHart* const _ladder;
+    ImageHart* const _declared;
     const std::uint8_t _rack, _slot;
 };
 

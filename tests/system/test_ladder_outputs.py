@@ -99,7 +99,7 @@ UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
 SAVE_PATTERN, LAMP = 0x80, 0x08
 NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
-OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
+OPEN, HALF, SAFE, CLOSED = 4095, 3276, 2784, 2048  # counts of the valves
 SCANS = 10  # after which the rack has what an event has changed
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
 
@@ -379,6 +379,30 @@ class DroppedOutputs(ExampleTest):
         news = list(outputs.news())
         self.assertEqual({value for name, value in news if name == "valve 0"}, {HALF - 1})
         self.assertEqual({value for name, value in news if name == "pump"}, {1})
+
+
+    def test_a_ladder_that_lists_a_module_opens_no_valve(self):
+        """One block drives nothing, as it has no link. The other one has left its valve open, and a
+        restart has closed it."""
+        self.shell("qkrm-rack set 1 50%")
+        rack = BLOCKS.split("block LOGIC")[0]
+        alone = valve("LV", 100, 10).replace("Cas+Auto", "Auto\n  SP.VALUE = 50")
+        module = self.valves
+        for blocks, is_left in (alone, False), (LEVEL, True):
+            with self.subTest(is_left=is_left):
+                self.valves = ""
+                self.load("LDFF 0\nSTM 0")
+                self.shell("qkrm-hse download -", rack + blocks)
+                self.expect("qkrm-hse read LV.READBACK.VALUE", ["... = 1..."])
+                if is_left:
+                    self.shell("qkrm-hse download -", rack)
+                    self.module.power_off()
+                    self.module.power_on()
+                outputs = Outputs(self)
+                self.valves = module
+                self.load("LDFF 0\nSTM 0")
+                time.sleep(2)
+                self.assertEqual({value for name, value in outputs.news() if name == "valve 0"}, {CLOSED})
 
 
 class DroppedRemoteOutputs(ExampleTest):
