@@ -20,7 +20,7 @@ from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import MOTOR, VALVE, Trace
-from test_block_edits import transmitter, valve
+from test_block_edits import controller, transmitter, valve
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
 # Both need a permit, which is always there; each version has it from another module.
@@ -403,6 +403,19 @@ class DroppedOutputs(ExampleTest):
                 self.load("LDFF 0\nSTM 0")
                 time.sleep(2)
                 self.assertEqual({value for name, value in outputs.news() if name == "valve 0"}, {CLOSED})
+
+    def test_a_controller_takes_its_valve_from_the_ladder_where_it_is(self):
+        self.load("LDFF 0\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
+        self.shell("qkrm-host run; qkrm-rack set 1 50%")
+        self.expect("qkrm-rack get 100", ["11.998 mA"])
+        outputs = Outputs(self)
+        loop = transmitter("LT", 1, 0) + controller("LIC", 5, 50, 3) + valve("LV", 100, 10)
+        links = "\nlink LT.OUT LIC.IN\nlink LIC.OUT LV.CAS_IN\nlink LV.BKCAL_OUT LIC.BKCAL_IN\n"
+        self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + loop + links)
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Cas"])
+        time.sleep(1)
+        values = [value for name, value in outputs.news() if name == "valve 0"]
+        self.assertLess(max(values) - min(values), 20)
 
 
 class DroppedRemoteOutputs(ExampleTest):
