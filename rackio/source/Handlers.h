@@ -46,14 +46,6 @@ Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t co
     return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
 }
 
-/// The blocks' record of the module, from its declaration on. It has what is on the wire of an
-/// analog output, whoever drives it: the next one goes on from there.
-template <typename Record>
-Record* declaredRecord(const ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
-    const ModuleInfo& declared = sModuleInfo[placeOf(rack, slot)];
-    return declared.type == module.type ? declared.area.as<Record>() : nullptr;
-}
-
 /// Whether the blocks' points keep what they have after a take-over.
 bool blocksOutputsAreHeld();
 /// Counts an execution of the HC block; true when it is the last for which they are held.
@@ -124,7 +116,7 @@ void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
 /// Reads the inputs that a download brings the blocks, which compute with them before the download
-/// comes into use and with it their outputs.
+/// comes into use and with it their outputs. These begin where a running ladder has them.
 void readAheadForBlocks();
 /// A slot gets another type. The groups of discrete outputs that only the one before has go off,
 /// whoever rests: nobody writes them any more.

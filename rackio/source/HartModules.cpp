@@ -67,8 +67,7 @@ public:
          std::uint8_t slot)
         : _module(module), _outputs(module.type == IO_8HARTOUT), _active(active),
           _blocks(imageOfBlocks<ImageHart>(clients, module)),
-          _ladder(recordOfLadder<SAnalogHart>(clients, module)),
-          _declared(declaredRecord<ImageHart>(module, rack, slot)), _rack(rack), _slot(slot) {}
+          _ladder(recordOfLadder<SAnalogHart>(clients, module)), _rack(rack), _slot(slot) {}
 
     /// Does `work` when a client takes part and the module answers.
     template <typename Work>
@@ -117,8 +116,8 @@ public:
             }
             if (_ladder)
                 _ladder->channel[loop].value[HART_CURRENT] = current;
-            if (_declared)
-                _declared->loops[loop].variables[HART_CURRENT].value = current;
+            if (_blocks)
+                _blocks->loops[loop].variables[HART_CURRENT].value = current;
         }
     }
 
@@ -370,7 +369,6 @@ private:
     const IOClients _active; ///< the clients that take part
     ImageHart* const _blocks;
     SAnalogHart* const _ladder;
-    ImageHart* const _declared;
     const std::uint8_t _rack, _slot;
 };
 

@@ -194,10 +194,13 @@ void IOSForgetModules() {
 
 void IOSOutputsAreOff(std::uint8_t rack, std::uint8_t slot) {
     const ConfModule& module = *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
-    auto* image = module.type == IO_4AO ? declaredRecord<Image4AO>(module, rack, slot) : nullptr;
-    for (std::size_t point = 0; image && point < image->outputs.size(); ++point)
+    const ModuleInfo& declared = sModuleInfo[placeOf(rack, slot)];
+    if (module.type != IO_4AO || declared.type != IO_4AO)
+        return;
+    auto& outputs = declared.area.as<Image4AO>()->outputs;
+    for (std::size_t point = 0; point < outputs.size(); ++point)
         if (module.owners[point] == 0)
-            image->outputs[point] = ksData4AO.outputs[point];
+            outputs[point] = ksData4AO.outputs[point];
 }
 
 void IOSRdDI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
@@ -273,7 +276,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
     const IOClients writers = writersOf(clients);
     auto* blocks = imageOfBlocks<Image4AO>(writers, module);
     auto* ladder = recordOfLadder<SAnalogOut>(writers, module);
-    auto* image = declaredRecord<Image4AO>(module, rack, slot);
+    auto* image = imageOfBlocks<Image4AO>(clients, module);
     auto* record = recordOfLadder<SAnalogOut>(clients, module);
     if (!blocks && !ladder)
         return;
@@ -301,7 +304,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
                         : blocks->outputs[point];
         else
             continue;
-        if (image)
+        if (image) // who gets the point next goes on from there
             image->outputs[point] = value;
         if (record)
             record->value[point] = value;

@@ -486,6 +486,7 @@ TEST_F(ModuleScanTest, TheBlocksRecordOfAnAnalogOutputIsWhatIsOnTheWire) {
     use(0, ModuleType::AO4, IO_4AO, IO_LADDER, &analog);
     use(1, ModuleType::HART_OUT8, IO_8HARTOUT, IO_LADDER, &hart);
     const auto expectAfterScans = [&](int counts, float current) {
+        IOSHcBlockExecutes();
         for (int scan = 0; scan < 4; ++scan) {
             IOSMIOScanIn();
             IOSMIOScanOut();
