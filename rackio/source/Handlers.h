@@ -116,7 +116,7 @@ void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
 /// Reads the inputs that a download brings the blocks, which compute with them before the download
-/// comes into use and with it their outputs.
+/// comes into use and with it their outputs. These begin where a running ladder has them.
 void readAheadForBlocks();
 /// A slot gets another type. The groups of discrete outputs that only the one before has go off,
 /// whoever rests: nobody writes them any more.

@@ -94,25 +94,30 @@ public:
             store(loop, HART_CURRENT, read<BusVariable>(LOOP + loop, CURRENT));
     }
 
+    /// Image and record then have what is on the wire: who gets a loop next goes on from there.
     void writeCurrents() {
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop) {
-            if (activeBlocks() && (pointsInFaultState(_blocks->faultSelection) >> loop & 1))
-                _blocks->loops[loop].variables[HART_CURRENT].value = _blocks->faultValues[loop];
             const std::uint8_t owner = _module.owners[loop * HART_VARIABLES + HART_CURRENT];
             befloat current;
             if (owner == IO_LADDER && activeLadder())
                 current = _ladder->channel[loop].value[HART_CURRENT];
             else if (owner == IO_BLOCKS && activeBlocks())
-                current = _blocks->loops[loop].variables[HART_CURRENT].value;
+                current = pointsInFaultState(_blocks->faultSelection) >> loop & 1
+                              ? _blocks->faultValues[loop]
+                              : _blocks->loops[loop].variables[HART_CURRENT].value;
+            else if (owner == 0)
+                current = read<BusVariable>(LOOP + loop, CURRENT).value;
             else
                 continue;
-            write(LOOP + loop, CURRENT, current);
-            if (_ladder) // who gets the loop next goes on from there
-                _ladder->channel[loop].value[HART_CURRENT] = current;
-            if (_blocks) {
-                _blocks->loops[loop].variables[HART_CURRENT].value = current;
-                send(_blocks->loops[loop].variables[HART_CURRENT].status);
+            if (owner != 0) {
+                write(LOOP + loop, CURRENT, current);
+                if (_blocks)
+                    send(_blocks->loops[loop].variables[HART_CURRENT].status);
             }
+            if (_ladder)
+                _ladder->channel[loop].value[HART_CURRENT] = current;
+            if (_blocks)
+                _blocks->loops[loop].variables[HART_CURRENT].value = current;
         }
     }
 

@@ -192,6 +192,17 @@ void IOSForgetModules() {
                 group.channels.fill({});
 }
 
+void IOSOutputsAreOff(std::uint8_t rack, std::uint8_t slot) {
+    const ConfModule& module = *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
+    const ModuleInfo& declared = sModuleInfo[placeOf(rack, slot)];
+    if (module.type != IO_4AO || declared.type != IO_4AO)
+        return;
+    auto& outputs = declared.area.as<Image4AO>()->outputs;
+    for (std::size_t point = 0; point < outputs.size(); ++point)
+        if (module.owners[point] == 0)
+            outputs[point] = ksData4AO.outputs[point];
+}
+
 void IOSRdDI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
     const IOClients readers = readersOf(clients, module, rack, slot);
@@ -278,18 +289,19 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
             return;
         blocks->notReady = TOLERATED;
         blocks->faults = IO_FAULT;
+        IOSOutputsAreOff(rack, slot); // the next one that answers may be another module
         return;
     }
 
     IMBGetByte(rack, slot, 0); // begins the transfer
     for (std::uint8_t point = 0; point < 4; ++point) {
-        if (blocks && (pointsInFaultState(blocks->faultSelection) >> point & 1))
-            blocks->outputs[point] = blocks->faultValues[point];
         std::uint16_t value;
         if (ladder && module.owners[point] == IO_LADDER)
             value = ladder->value[point];
         else if (blocks && module.owners[point] == IO_BLOCKS)
-            value = blocks->outputs[point];
+            value = pointsInFaultState(blocks->faultSelection) >> point & 1
+                        ? blocks->faultValues[point]
+                        : blocks->outputs[point];
         else
             continue;
         if (image) // who gets the point next goes on from there

@@ -9,6 +9,7 @@
 #include <rackio/PowerSupply.h>
 #include <rackio/RemoteIo.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -128,6 +129,21 @@ int outputGroups(std::uint8_t type) {
     const IoServerInfo& info = ksIoServerInfo[type];
     const int groups = info.write == IOSWrDO ? (1 << info.outGroups) - 1 : 0;
     return type == IO_8DI4DO ? groups << 1 : groups;
+}
+
+/// Gives the blocks' record of a module what the ladder puts out there. Of a frozen one nobody
+/// knows.
+void takeOutputsOfLadder(const ConfModule& module, BlocksRef blocks) {
+    const IOClients ladder = usersOf(module) & ~restingOutputs();
+    if (module.type == IO_4AO) {
+        if (const auto* record = recordOfLadder<SAnalogOut>(ladder, module))
+            std::ranges::copy(record->value, blocks.as<Image4AO>()->outputs.begin());
+    } else if (module.type == IO_8HARTOUT) {
+        if (const auto* record = recordOfLadder<SAnalogHart>(ladder, module))
+            for (std::size_t loop = 0; loop < HART_LOOPS; ++loop)
+                blocks.as<ImageHart>()->loops[loop].variables[HART_CURRENT].value =
+                    record->channel[loop].value[HART_CURRENT];
+    }
 }
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
@@ -253,6 +269,8 @@ void readAheadForBlocks() {
         if ((isNewFor & IO_BLOCKS) && tellsAtOnce && isScanned(next) &&
             holdsModule(place / IO_SLOTS, place % IO_SLOTS, next.type))
             exchange(info.read, IO_BLOCKS, next, place, info.inGroups);
+        if ((isNewFor & IO_BLOCKS) && next.type == active[place].type)
+            takeOutputsOfLadder(active[place], next.blocks);
     }
 }
 

@@ -480,6 +480,52 @@ TEST_F(ModuleScanTest, WhoGetsAnAnalogOutputGoesOnFromThere) {
     expectAfterScans(4);
 }
 
+TEST_F(ModuleScanTest, TheBlocksRecordOfAnAnalogOutputIsWhatIsOnTheWire) {
+    SAnalogOut& analog = nvol1131.sAnalogOut[0];
+    SAnalogHart& hart = nvol1131.sAnalogHart[0];
+    use(0, ModuleType::AO4, IO_4AO, IO_LADDER, &analog);
+    use(1, ModuleType::HART_OUT8, IO_8HARTOUT, IO_LADDER, &hart);
+    const auto expectAfterScans = [&](int counts, float current) {
+        IOSHcBlockExecutes();
+        for (int scan = 0; scan < 4; ++scan) {
+            IOSMIOScanIn();
+            IOSMIOScanOut();
+        }
+        EXPECT_EQ(image<Image4AO>(0, 0).outputs[0], counts);
+        EXPECT_EQ(image<ImageHart>(0, 1).loops[0].variables[HART_CURRENT].value, current);
+    };
+    IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
+    IOSAddMIOPoint(0, 1, 0, HART_CURRENT, IO_LADDER);
+    analog.value[0] = 4095;
+    hart.channel[0].value[HART_CURRENT] = 20.0f;
+    IOSIniDownload(IO_BLOCKS);
+    declareForBlocks(0, 0, IO_4AO);
+    declareForBlocks(0, 1, IO_8HARTOUT);
+    {
+        SCOPED_TRACE("the ladder drives it while the blocks download");
+        expectAfterScans(4095, 20.0f);
+    }
+    IOSEndDownload(IO_BLOCKS);
+    IOSSwapMIOArea();
+    for (const std::uint8_t slot : {0, 1})
+        IOSDelModule(0, slot, IO_LADDER);
+    {
+        SCOPED_TRACE("nobody's, beside a moment's silence");
+        rack->silence(0, 0, true);
+        IOSMIOScanOut();
+        rack->silence(0, 0, false);
+        expectAfterScans(4095, 20.0f);
+    }
+    for (const std::uint8_t slot : {0, 1})
+        rack->remove(0, slot);
+    for (int scan = 0; scan < 4; ++scan)
+        IOSMIOScanOut();
+    rack->plug(0, 0, ModuleType::AO4);
+    rack->plug(0, 1, ModuleType::HART_OUT8);
+    SCOPED_TRACE("nobody's, in another module");
+    expectAfterScans(2048, 0.0f);
+}
+
 TEST_F(ModuleScanTest, TheBlocksReadNewInputsBeforeTheirOutputsComeIntoUse) {
     IOSMIOScanIn();
     rack->plug(0, 0, ModuleType::DI16);

@@ -522,6 +522,17 @@ class BlockEdits(ExampleTest):
             [(old, passing)] = between(f"{loop}T.OUT", f"{loop}IC.IN", "ADT")
             self.download(file.replace(f"{other}T AI", f"{other}T EAI").replace(old, passing))
 
+    def test_a_valve_stays_where_it_is_when_its_loop_comes_back(self):
+        """Also one that closes with more current, and one whose controller follows what it reads back."""
+        file = self.start_loop()
+        rack = file[: file.index("\nblock LT")] + "\n"
+        for options in "0", "0x0020", "0x0200":
+            with self.subTest(options=options):
+                self.download(rack)
+                self.download(file.replace("CHANNEL = 100", f"IO_OPTS = {options}\n  CHANNEL = 100"))
+                current = float(self.shell("qkrm-rack get 100").split()[0])
+                self.assertAlmostEqual(current, 13.6, delta=HUNT * 0.16)
+
     def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
         """They compute before the transmitter's block has its first value."""
         file = self.start_loop()

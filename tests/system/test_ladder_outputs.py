@@ -20,7 +20,7 @@ from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import MOTOR, VALVE, Trace
-from test_block_edits import transmitter, valve
+from test_block_edits import controller, transmitter, valve
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
 # Both need a permit, which is always there; each version has it from another module.
@@ -99,7 +99,7 @@ UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
 SAVE_PATTERN, LAMP = 0x80, 0x08
 NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
-OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
+OPEN, HALF, SAFE, CLOSED = 4095, 3276, 2784, 2048  # counts of the valves
 SCANS = 10  # after which the rack has what an event has changed
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
 
@@ -379,6 +379,43 @@ class DroppedOutputs(ExampleTest):
         news = list(outputs.news())
         self.assertEqual({value for name, value in news if name == "valve 0"}, {HALF - 1})
         self.assertEqual({value for name, value in news if name == "pump"}, {1})
+
+
+    def test_a_ladder_that_lists_a_module_opens_no_valve(self):
+        """One block drives nothing, as it has no link. The other one has left its valve open, and a
+        restart has closed it."""
+        self.shell("qkrm-rack set 1 50%")
+        rack = BLOCKS.split("block LOGIC")[0]
+        alone = valve("LV", 100, 10).replace("Cas+Auto", "Auto\n  SP.VALUE = 50")
+        module = self.valves
+        for blocks, is_left in (alone, False), (LEVEL, True):
+            with self.subTest(is_left=is_left):
+                self.valves = ""
+                self.load("LDFF 0\nSTM 0")
+                self.shell("qkrm-hse download -", rack + blocks)
+                self.expect("qkrm-hse read LV.READBACK.VALUE", ["... = 1..."])
+                if is_left:
+                    self.shell("qkrm-hse download -", rack)
+                    self.module.power_off()
+                    self.module.power_on()
+                outputs = Outputs(self)
+                self.valves = module
+                self.load("LDFF 0\nSTM 0")
+                time.sleep(2)
+                self.assertEqual({value for name, value in outputs.news() if name == "valve 0"}, {CLOSED})
+
+    def test_a_controller_takes_its_valve_from_the_ladder_where_it_is(self):
+        self.load("LDFF 0\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
+        self.shell("qkrm-host run; qkrm-rack set 1 50%")
+        self.expect("qkrm-rack get 100", ["11.998 mA"])
+        outputs = Outputs(self)
+        loop = transmitter("LT", 1, 0) + controller("LIC", 5, 50, 3) + valve("LV", 100, 10)
+        links = "\nlink LT.OUT LIC.IN\nlink LIC.OUT LV.CAS_IN\nlink LV.BKCAL_OUT LIC.BKCAL_IN\n"
+        self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + loop + links)
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Cas"])
+        time.sleep(1)
+        values = [value for name, value in outputs.news() if name == "valve 0"]
+        self.assertLess(max(values) - min(values), 20)
 
 
 class DroppedRemoteOutputs(ExampleTest):

@@ -67,6 +67,7 @@ void wakeModules(StartKind start) {
                 IMBPutByte(0, rack, slot, 0);
             }
             IMBGetByte(rack, slot, 48);
+            IOSOutputsAreOff(rack, slot);
         }
 }
 

@@ -1,6 +1,7 @@
 #include "channels/IoTypeInfo.h"
 
 #include <Platform/Log.h>
+#include <blocks/RackPoint.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
@@ -52,13 +53,18 @@ HcResult convert(std::uint16_t number, std::span<Value> values, Direction direct
                  bool (*IoTypeInfo::*conversion)(const IoPoints&, std::uint8_t, Value&)) {
     const IOChannel at(number);
     const ModuleInfo module = declaredModule(at);
-    const IoPoints points = find(module, at, direction);
+    IoPoints points = find(module, at, direction);
     const auto convertPoint = ksIoTypeInfo[module.type]->*conversion;
     if (!convertPoint || points.count == 0 || !fits(points, values.size()) || ucStopScanningIO)
         return HC_NOT_ALLOWED;
     bool works = true;
-    for (std::uint8_t i = 0; i < points.count && i < values.size(); ++i)
-        works &= convertPoint(points, static_cast<std::uint8_t>(points.first + i), values[i]);
+    for (std::uint8_t i = 0; i < points.count && i < values.size(); ++i) {
+        const auto point = static_cast<std::uint8_t>(points.first + i);
+        const IOChannel output = outputOf(number, point);
+        points.isClaimed =
+            IOSClaimsPoint(output.rack, output.slot, output.group, output.point, IO_BLOCKS);
+        works &= convertPoint(points, point, values[i]);
+    }
     if (direction == Direction::Out)
         IOSBlockPutsOut(at.rack, at.slot);
     return works ? HC_DONE : HC_FAULTY;

@@ -36,7 +36,8 @@ bool ConvOutHart(const IoPoints& points, std::uint8_t point, const FloatStatus& 
     if (!std::isfinite(value.value))
         return false;
     HartLoop& loop = image.loops[points.wholeGroup ? point : points.group];
-    loop.variables[HART_CURRENT] = {value.status, value.value};
+    if (points.isClaimed)
+        loop.variables[HART_CURRENT] = {value.status, value.value};
     return !image.faults;
 }
 

@@ -94,7 +94,7 @@ bool writeSignal(const IoPoints& points, std::uint8_t point, const FloatStatus& 
     auto& image = inOrder<Image4AO>(points);
     if (!std::isfinite(value.value))
         return false;
-    if (!(image.held >> point & 1))
+    if (points.isClaimed && !(image.held >> point & 1))
         image.outputs[point] = converterOf(image, points, point).counts(value.value);
     return !(image.faults >> point & 1);
 }

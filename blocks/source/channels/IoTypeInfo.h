@@ -19,6 +19,8 @@ struct IoPoints {
     std::uint8_t first;
     std::uint8_t count;
     bool wholeGroup; ///< of an 8AI or 4AO, values are then in percent of 4 to 20 mA
+    /// The output is the blocks'. The record of another analog one keeps what is on the wire.
+    bool isClaimed = false;
 };
 
 struct IoTypeInfo {

@@ -103,6 +103,25 @@ struct Ao : RackOutput<Ao> {
             run.d.ramp.start(run.d.sp.value);
     }
 
+    /// A new valve of a cascade begins where its point is, and what drives it follows it there.
+    static void beginWherePointIs(Run& run) {
+        const bool isNew = run.d.sp.status == BAD_OUT_OF_SERVICE && run.d.sp.value == 0;
+        befloat present;
+        if (!isNew || !(run.s.mode.target & CAS) || !sharesUnits(run) ||
+            HcRdConfig(run.s.channel, HC_OUTPUT, memoryOf(present)) != HC_DONE)
+            return;
+        constexpr float ONE_STEP = 0.001f; // of the module's converter
+        const float fraction = run.s.xdScale.fraction(present);
+        if (fraction < -ONE_STEP || fraction > 1 + ONE_STEP)
+            return;
+        run.d.sp.value = fromModule(run.s, present);
+        run.d.out = run.d.simulate.transducer = {GOOD_CASCADE, present};
+    }
+    static void before(Run& run) {
+        beginWherePointIs(run);
+        RackOutput::before(run);
+    }
+
     static SetpointRates rates(const Run& run) { return {run.s.spRateUp, run.s.spRateDn}; }
     static float follow(const Run& run, float wanted) {
         return isNumber(wanted) ? rates(run).approach(run.d.sp.value, wanted, run.dt()) : wanted;

@@ -14,7 +14,10 @@ constexpr be16 MILLIAMPERE = 1211;
 constexpr be16 VOLT = 1240;
 
 struct ChannelServices : RackBlocks {
-    ChannelServices() { startScan(); }
+    ChannelServices() {
+        startScan();
+        IOSAddMIOPoint(RACK, 1, 0, 2, IO_BLOCKS);
+    }
 
     template <typename Image>
     static Image& image(std::uint8_t slot, std::uint8_t rack = RACK) {
@@ -72,6 +75,13 @@ TEST_F(ChannelServices, OutputsTakeTheNearestValueThatTheModuleCanGive) {
         EXPECT_EQ(image<Image4AO>(1).outputs[2], counts);
         EXPECT_EQ(image<Image4AO>(1).faultValues[2], counts);
     }
+}
+
+TEST_F(ChannelServices, AnAnalogOutputThatTheBlocksHaveNotClaimedKeepsItsValue) {
+    std::array<FloatStatus, 4> all;
+    all.fill({GOOD, 100.0f});
+    EXPECT_EQ(HcConvOut(2109, std::span<const FloatStatus>(all)), HC_DONE);
+    EXPECT_EQ(image<Image4AO>(1).outputs, (std::array<be16, 4>{2048, 2048, 4095, 2048}));
 }
 
 TEST_F(ChannelServices, AnOutputThatIsNoNumberKeepsTheLastValue) {

@@ -630,6 +630,7 @@ TEST_F(OnModules, BeforeAStandbyActsItsImageGetsTheOutputsOfItsBlocks) {
     const u8 valve = FBInstantiate(kAoBlock.ddItem).value();
     write(valve, XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2});
     write(valve, CHANNEL, be16{2100});
+    link(valve, CAS_IN);
     const u8 pump = make(kDoBlock, 2300), gate = make(kStepBlock, 2302);
     const u8 lamps = start(kSmdoBlock, 2319);
     feed(lamps, IN_D3, DiscreteStatus{GOOD, 1});

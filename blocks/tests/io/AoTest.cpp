@@ -84,6 +84,43 @@ TEST_F(Ao, BeginsAtASetpointWrittenOutOfServiceThoughItNeverExecutedThere) {
     EXPECT_FLOAT_EQ(current(), 12.0f);
 }
 
+TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
+    const struct {
+        const char* what;
+        float present;
+        std::uint8_t target;
+        std::uint16_t options;
+        float setpoint, expected;
+    } cases[] = {
+        {"in Cas", 13.6f, CAS | AUTO, 0, 0, 13.6f},
+        {"and tells its controller", 13.6f, CAS | AUTO, PV_FOR_ANSWER, 0, 13.6f},
+        {"an inverted one", 13.6f, CAS | AUTO, INCREASE_TO_CLOSE, 0, 13.6f},
+        {"an inverted one at its end", 3.996f, CAS | AUTO, INCREASE_TO_CLOSE, 0, 3.996f},
+        {"without a signal", 0.0f, CAS | AUTO, 0, 0, 4.0f},
+        {"with a setpoint", 13.6f, CAS | AUTO, 0, 25, 8.0f},
+        {"in Auto", 13.6f, AUTO, 0, 0, 4.0f},
+        {"in Man", 13.6f, MAN, 0, 0, 0.0f},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        kAoBlock.init(block.block(), FBInitKind::New);
+        block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
+        block.at<be16>(CHANNEL) = 3012;
+        block.at<bits16>(IO_OPTS) = c.options;
+        block.at<FloatStatus>(SP).value = c.setpoint;
+        point.items[HC_OUTPUT].resize(sizeof(befloat));
+        ByteWriter(point.items[HC_OUTPUT]).put(befloat{c.present});
+        block.mode().target = c.target;
+        block.execute();
+        if (c.expected == c.present) {
+            EXPECT_NEAR(current(), c.present, 0.001);
+            EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, block.at<FloatStatus>(SP).value);
+        }
+        block.execute(2);
+        EXPECT_NEAR(current(), c.expected, 0.001);
+    }
+}
+
 TEST_F(Ao, FollowsItsCascade) {
     startCascade(75.0f);
     EXPECT_EQ(answer(), GOOD_CASCADE);

@@ -47,6 +47,10 @@ extern bool ucIO_RunScan; ///< the modules exchange data
 /// part in the scan is. Pulses stay in their module until the scan counts them.
 void IOSReadForBlocks(std::size_t place);
 
+/// The outputs of the module in a slot have been switched off. Those that somebody drives go on
+/// with the next scan; nobody's have no signal from now on.
+void IOSOutputsAreOff(std::uint8_t rack, std::uint8_t slot);
+
 /// Rests the module select on a place where no module's reading changes anything.
 void parkModuleSelect();
 
