@@ -56,10 +56,13 @@ def block(line, *settings):
 
 
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
+INVERTED = "IO_OPTS = 1"
+DOOR = block("DOOR DI at 35", "CHANNEL = 201", INVERTED)
+OVEN = transmitter("OVEN", 7, 36) + "\n  OUT_SCALE = 0 100 1342 2"
 SPLIT = block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto")
 BLOCKS = "".join(
     [
-        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO", "IO_TYPE_R1 = 8Temp"),
+        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO", "IO_TYPE_R1 = 8Temp 8DI"),
         transmitter("LT", 1, 0),  # a level, which LV controls
         controller("LIC", 60, 60, 3),
         valve("LV", 100, 130),
@@ -74,6 +77,7 @@ BLOCKS = "".join(
         controller("QIC", 55, 50, 5),
         controller("FIC", 70, 50, 2, "Cas+Auto"),
         block("HEAD FMTH at 40", "EXPRESSION_1 = AO1 = AI1 + 5", "OP_CMD_FMTH = 1"),
+        block("CURVE SCHAR at 45", "CURVE_X = 0 20 50 80 200", "CURVE_Y = 0 20 50 80 200"),
         controller("PIC", 75, 90, 5),
         LOWER,
         valve("FV", 103, 145),
@@ -82,6 +86,8 @@ BLOCKS = "".join(
         block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
         block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
+        DOOR,
+        OVEN,
         block("BATCH SINTG at 85", "TOTAL_SP = 200"),
         block("TUNE CTRW at 155", "BLK_TAG_IN_1 = LIC", "INDEX_RELATIVE_IN_1 = 23", "DEAD_BAND_1 = 0.01", "IN_1 = Good 1.5"),
     ]
@@ -103,7 +109,8 @@ FIC.BKCAL_OUT QIC.BKCAL_IN
 FT.OUT FIC.IN
 FIC.OUT LOWER.IN_1
 PT.OUT HEAD.IN_1
-HEAD.OUT_1 PIC.IN
+HEAD.OUT_1 CURVE.IN_1
+CURVE.OUT_1 PIC.IN
 PIC.OUT LOWER.IN_2
 LOWER.OUT FV.CAS_IN
 FV.BKCAL_OUT FIC.BKCAL_IN
@@ -207,6 +214,39 @@ def out_of_service():
     return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
 
 
+def other_contact():
+    """The button of a new pump, at the terminal of the door."""
+    button = block("BUTTON DI at 35", "CHANNEL = 201")
+    pump = block("PUMP DO at 152", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+    return [(DOOR, f"{button}{pump}\nlink BUTTON.OUT_D PUMP.CAS_IN_D")]
+
+
+def other_transmitter():
+    """A dial that limits a valve, at the terminal of the oven."""
+    link = "link LOWER.OUT "
+    return [(OVEN, transmitter("DIAL", 7, 36)), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
+
+
+def moved(tag, terminal, option):
+    """An input with another tag and terminal. Its own terminal gets a device with this option."""
+
+    def both(found):
+        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ") + f"  {option}\n"
+        new = found[0].replace(f"block {tag} ", f"block {tag}_1 ")
+        return old + re.sub("CHANNEL = .*", f"CHANNEL = {terminal}", new)
+
+    return [
+        (re.compile(rf"(?m)^block {tag} .*\n(  .*\n)+"), both),
+        (f"link {tag}.", f"link {tag}_1."),
+    ]
+
+
+def without(*tags):
+    """These blocks and their links, which come back with the file after this one."""
+    tags = "|".join(tags)
+    return [(re.compile(rf"(?m)^block ({tags}) .*\n(  .*\n)+|^link .*\b({tags})\..*\n"), "")]
+
+
 EDITS = {
     "a block behind a transmitter": lambda: between("LT.OUT", "LIC.IN"),
     "a block before a valve": lambda: between("LIC.OUT", "LV.CAS_IN"),
@@ -219,6 +259,13 @@ EDITS = {
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
     "no slave": without_slave,
     "no override": without_override,
+    "another contact": other_contact,
+    "another transmitter": other_transmitter,
+    "a contact at another terminal": lambda: moved("START", 203, INVERTED),
+    "a transmitter at another terminal": lambda: moved("PT", 6, "OUT_SCALE = 400 0 1342 2"),
+    "no loop": lambda: without(*"QT FT PT HEAD CURVE QIC FIC PIC LOWER FV".split()),
+    "a shorter curve": lambda: [(" 80 200", " 200")],
+    "a module less": lambda: [("8Temp 8DI", "8Temp")],
     "other tags for valves": lambda: other_tags("LV", "COOLING", "HEATING", "FV"),
     "other tags for a loop": lambda: [(re.compile(r"\bL(T|IC|V)\b"), r"M\1")],
     "a setting out of service": out_of_service,
@@ -293,8 +340,9 @@ def edited(text, changes):
 
 class BlockEdits(ExampleTest):
     def start_plant(self):
-        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C")
+        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C; qkrm-rack plug 1.1 8DI")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
+        self.shell("qkrm-rack set 203 on; qkrm-rack set 6 50%; qkrm-rack set 7 90%")
         self.shell("qkrm-hse download -", PLANT)
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")
@@ -358,12 +406,26 @@ class BlockEdits(ExampleTest):
         for tag in re.findall(r"(?m)^(\w+)\.BKCAL_IN loses its source", said):
             differing.pop(f"{tag}.SP.VALUE", None)  # an earlier edit may let it follow PV without a valve
         self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
+        self.assert_lists_end(text)
         tags = re.findall(r"(?m)^block (\w+)", text)
         revisions = f"qkrm-hse read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
         before = self.shell(revisions)
         again = self.shell("qkrm-hse download -", text).splitlines()
         self.assertEqual([row for row in again[:-1] if " stays " not in row], [])
         self.assertEqual(self.shell(revisions), before)
+
+    def assert_lists_end(self, text):
+        """Where the file's do."""
+        settings = block_file.settings(text)
+        lists = [name for name in settings if re.search("CURVE_|IO_TYPE", name)]
+        read = self.shell(f"qkrm-hse read {' '.join(lists)}")
+        for name in lists:
+            self.assertRegex(read, f"(?m)^{name} = {settings[name]}( inf| none)*$")
+
+    def positions(self):
+        """Of all valves, in %, also while no block has them."""
+        read = self.shell("for valve in 100 101 102 103; do qkrm-rack get $valve; done")
+        return [(float(current) - 4) / 0.16 for current in re.findall("(.*) mA", read)]
 
     def test_moves_no_output_that_the_file_does_not_ask_for(self):
         """The second and third edit of a file may come with the first one, or after it."""
@@ -382,7 +444,10 @@ class BlockEdits(ExampleTest):
             time.sleep(1)  # until the valves are there
             for step, file in enumerate([*files[1:], PLANT]):
                 with self.subTest(names, step=step, text=file):
+                    before = self.positions()
                     self.download(file)
+                    for old, new in zip(before, self.positions()):
+                        self.assertAlmostEqual(old, new, delta=HUNT)
 
     def start_cascade(self, position, change=0):
         """The measurements stand still away from the setpoints. The slave puts out the position,
