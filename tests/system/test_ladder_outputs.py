@@ -1,14 +1,15 @@
 """What a ladder puts out changes by a finished scan, a save value or a host, and by nothing else.
 
 At random the program runs, stops and freezes, a host sets a point, tools send every kind of order, new
-versions use other modules, inputs change before the program runs, and modules restart and change their
-roles. Every write to the rack is recorded.
+versions use other modules, inputs change before the program runs, modules restart and change their
+roles, and the valves' module is exchanged. Every write to the rack is recorded.
 
 STEPS and SEED in the environment say how many such events and which (docs/endurance.md).
 """
 
 import os
 import random
+import re
 import struct
 import tempfile
 import time
@@ -100,6 +101,7 @@ SAVE_PATTERN, LAMP = 0x80, 0x08
 NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
 OPEN, HALF, SAFE, CLOSED = 4095, 3276, 2784, 2048  # counts of the valves
+NO_SIGNAL = {0, CLOSED}  # the first one is what a start writes
 SCANS = 10  # after which the rack has what an event has changed
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
 
@@ -132,13 +134,15 @@ class Outputs:
 class LadderOutputs(ExampleTest):
     has_blocks = False
     permit = None  # the group of the module in use
+    lists_valves = True
 
     # --- the plant -------------------------------------------------------------------------------
 
     def project(self):
         contacts = "LDC 201\n" * CONTACTS[self.length]
         blocks = "\n".join(self.joined)
-        return LADDER.format(contacts=contacts, permit=self.permit, blocks=blocks)
+        text = LADDER.format(contacts=contacts, permit=self.permit, blocks=blocks)
+        return text if self.lists_valves else re.sub("(?m)^(module|_MAO|STC 314).*\n", "", text)
 
     def load(self):
         self.length = random.choice(list(CONTACTS))
@@ -159,6 +163,7 @@ class LadderOutputs(ExampleTest):
         self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN | NAMELESS)))
         self.shell("qkrm-host run")
         self.runs, self.lamp, self.forward = True, 0, False
+        self.resting_valves = {SAFE}  # what they have while the program is stopped
         self.rest = None  # what outputs show that nothing moves
         self.outputs = Outputs(self)
         self.shown = {}
@@ -175,7 +180,8 @@ class LadderOutputs(ExampleTest):
         if self.modes["freeze-inputs"]:
             seen = {FORWARD, REVERSE}
         points = {SAVE_PATTERN | self.lamp} if saved else seen
-        valves = {f"valve {i}": {SAFE if saved else HALF} for i in range(4)}
+        driven = {SAFE if saved else HALF}
+        valves = {f"valve {i}": driven if self.runs else self.resting_valves for i in range(4)}
         linked = {"pump": {1}, "valve 3": {HALF}} if self.has_blocks else {"pump": {0}}
         return {"points": points} | valves | linked
 
@@ -220,6 +226,7 @@ class LadderOutputs(ExampleTest):
         if not self.runs:
             self.change_input()
         self.runs = not self.runs
+        self.resting_valves = {SAFE}
         self.lamp = 0
         self.history[-1] += f" {self.runs}"
         self.shell(f"qkrm-host {'run' if self.runs else 'stop'}")
@@ -257,8 +264,32 @@ class LadderOutputs(ExampleTest):
         waking = range(0, 0x40, 0x10)  # while the modules hold their outputs off
         return {OPEN, SAVE_PATTERN, *waking}
 
+    def leave_valves(self, close):
+        """Nobody has them when they close, as that version does not list their module. The next one
+        does, and they stay closed until a scan drives them."""
+        self.lists_valves = False
+        self.load()
+        more = close() or set()
+        self.lists_valves = True
+        self.load()
+        self.resting_valves = NO_SIGNAL
+        self.shown |= {f"valve {i}": 0 for i in range(3 if self.has_blocks else 4)}
+        return more | NO_SIGNAL
+
+    def restart_between_downloads(self):
+        return self.leave_valves(self.restart)
+
+    def exchange_valves(self):
+        def exchange():
+            self.shell("qkrm-rack remove 0.1")
+            if self.has_blocks:
+                self.expect("qkrm-hse read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
+            self.shell("qkrm-rack plug 0.1 4AO")
+
+        return self.leave_valves(exchange)
+
     events = {change_input: 3, change_mode: 4, stop_or_run: 3, set_lamp: 2, send_orders: 4}
-    events |= {download: 1, restart: 1}
+    events |= {download: 1, restart: 1, restart_between_downloads: 1, exchange_valves: 1}
 
     def test_outputs_have_a_reason(self):
         self.start_plant()
@@ -471,7 +502,7 @@ class InAPair(PairTest, LadderOutputs):
         self.watch(allowed, 5)
 
     events = LadderOutputs.events | {switch_over: 4, lose_active: 3}
-    del events[LadderOutputs.restart]
+    del events[LadderOutputs.restart], events[LadderOutputs.restart_between_downloads]
 
 
 class InAPairBesideBlocks(InAPair):

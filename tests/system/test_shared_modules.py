@@ -1,7 +1,7 @@
 """Ladder and blocks share modules of every local type, while at random the ladder freezes or stops or
 is downloaded anew, the module starts again, blocks move to points of the ladder or are deleted, and
 signals change. Neither may harm the other: the wires, and what both read, are as a model of the rack
-says.
+says. A valve that nobody drives keeps its signal, and has none after a start or in another module.
 
 STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
 """
@@ -58,7 +58,8 @@ block PUMP DO at 30
 link PERMIT.OUT_D PUMP.CAS_IN_D
 """
 OF_BLOCKS, OF_LADDER = (300, 1010, 1100), (301, 311, 1011, 1101)
-VALVES = (100, 101, 102)  # the second one is always the ladder's
+VALVES = (100, 101, 102)  # the second one is never a block's
+CLOSED = -25  # per cent, without a signal
 LADDER = """
 inputs 20 21 100
 outputs 30 31 101{group}
@@ -91,10 +92,11 @@ class Model:
     def __init__(self):
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.runs = self.has_lamp = True  # the program has an output in the module 1.1
+        self.drives_valves = True
         self.freezes_at_run = False  # its inputs, as the order came while it was stopped
         self.pump = 300  # the channel of that block, None without it
         self.valve = 100
-        self.left = {}  # what valves have that it has left while the program is stopped
+        self.left = {}  # what valves have that nobody has driven since
         self.permitted = self.started = self.level = self.speed = 0
         self.temperature, self.pulses, self.pulses_at_stop = 20, 0, 0
         self.seen = (0, 0)
@@ -107,7 +109,7 @@ class Model:
             self.begin()
         if not (self.runs and self.modes["freeze-outputs"]):
             on, speed = self.seen if self.runs and not self.modes["save"] else (0, 0)
-            self.left = {} if self.runs else self.left
+            self.left = {} if self.runs and self.drives_valves else self.left
             self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(OF_LADDER, on) | {101: speed}
             self.wires |= self.left
         if not self.has_lamp:
@@ -122,9 +124,15 @@ class Model:
         self.read = (self.temperature, self.pulses - self.pulses_at_stop)
 
     def stop(self):
-        """The last scan takes all pulses, also of frozen inputs. The total then begins anew."""
+        """The last scan takes all pulses, also of frozen inputs. The total then begins anew. The
+        valves that the program drives take their safe values."""
+        self.left = {} if self.drives_valves else self.left
         self.read = (self.read[0], self.pulses - self.pulses_at_stop)
         self.pulses_at_stop = self.pulses
+
+    def may_start(self):
+        """A program that is stopped would begin without its frozen inputs."""
+        return self.runs or not self.modes["freeze-inputs"]
 
     def shown(self):
         return [*self.wires.values(), *self.read, self.temperature, self.pulses]
@@ -182,7 +190,7 @@ class SharedModules(ExampleTest):
         return f"runs: {self.model.runs}"
 
     def start_again(self, with_signals=True):
-        if not self.model.runs and self.model.modes["freeze-inputs"]:  # it would begin with none
+        if not self.model.may_start():
             return self.change_signals() if with_signals else None
         self.module.power_off()
         if random.random() < 0.5 and with_signals:
@@ -196,7 +204,7 @@ class SharedModules(ExampleTest):
     def move_blocks(self):
         """To other points, or away; perhaps at the second attempt, as the module fails meanwhile. A
         block that it still has then follows its signal, until the second one takes it away."""
-        before = self.model.pump, self.model.valve
+        before, level = (self.model.pump, self.model.valve), self.model.level
         self.model.pump = random.choice([300, 301, None])
         self.model.valve = random.choice([100, 102])
         blocks = self.blocks()
@@ -214,17 +222,58 @@ class SharedModules(ExampleTest):
         for channel, signal in zip(before, (self.model.permitted, self.model.level)):
             if channel and wires[channel] == signal:
                 self.model.wires[channel] = signal
-        if not self.model.runs and before[1] != self.model.valve:
-            self.model.left[before[1]] = self.model.level
+        if before[1] != self.model.valve:  # perhaps before its signal has changed
+            was_left_first = wires[before[1]] == level
+            self.model.left[before[1]] = level if was_left_first else self.model.level
         return f"pump: {self.model.pump}, valve: {self.model.valve}"
+
+    def load_ladder(self, without="nothing"):
+        has = self.model.has_lamp
+        text = LADDER.format(group=" 110" if has else "", lamp="; STC 1101" if has else "")
+        text = re.sub(f"(?m)^({without}).*\n", "", text.replace("; ", "\n"))
+        result = self.try_shell("qkrm-host download -", text)
+        self.assertEqual(result.returncode, 0, result.stderr)
 
     def download_ladder(self):
         """With the same modules, or one more or less."""
-        self.model.has_lamp = has = random.random() < 0.5
-        text = LADDER.format(group=" 110" if has else "", lamp="; STC 1101" if has else "")
-        result = self.try_shell("qkrm-host download -", text.replace("; ", "\n"))
-        self.assertEqual(result.returncode, 0, result.stderr)
-        return f"lamp: {has}"
+        self.model.has_lamp = random.random() < 0.5
+        self.model.drives_valves = True
+        self.load_ladder()
+        return f"lamp: {self.model.has_lamp}"
+
+    def leave_valves(self, close):
+        """The ladder's next version has no valves, and the one behind it lists them and may drive
+        them. In between they close, and before or after that a block may leave its own."""
+        model = self.model
+
+        def move_valve():
+            model.left[model.valve] = model.level
+            model.valve = random.choice([100, 102])
+            self.shell("qkrm-hse download -", self.blocks())
+
+        def close_valves():
+            close()
+            model.left = dict.fromkeys(VALVES, CLOSED)
+
+        self.load_ladder(without="module 0.1|LS1|_MAO")
+        events = random.sample([move_valve, close_valves], k=2)
+        for event in events:
+            event()
+        model.drives_valves = random.random() < 0.5
+        self.load_ladder(without="nothing" if model.drives_valves else "_MAO")
+        model.wires |= model.left  # also while outputs are frozen
+        return f"{events[0].__name__}, valve: {model.valve}, driven: {model.drives_valves}"
+
+    def start_between_downloads(self):
+        return self.model.may_start() and self.leave_valves(self.start_again)
+
+    def exchange_valves(self):
+        def exchange():
+            self.shell("qkrm-rack remove 0.1")
+            self.expect("qkrm-hse read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
+            self.shell("qkrm-rack plug 0.1 4AO")
+
+        return self.leave_valves(exchange)
 
     def agrees(self, history):
         """Soon, and then it stays."""
@@ -249,6 +298,8 @@ class SharedModules(ExampleTest):
             self.start_again: 1,
             self.move_blocks: 2,
             self.download_ladder: 1,
+            self.start_between_downloads: 1,
+            self.exchange_valves: 1,
         }
         for step in random.choices(list(steps), steps.values(), k=int(os.environ.get("STEPS", 4))):
             history.append(f"{step.__name__} {step() or ''}")
