@@ -411,7 +411,6 @@ class DroppedOutputs(ExampleTest):
         self.assertEqual({value for name, value in news if name == "valve 0"}, {HALF - 1})
         self.assertEqual({value for name, value in news if name == "pump"}, {1})
 
-
     def test_a_ladder_that_lists_a_module_opens_no_valve(self):
         """One block drives nothing, as it has no link. The other one has left its valve open, and a
         restart has closed it."""
