@@ -87,7 +87,7 @@ public:
         try {
             complete([this] {
                 _handover.hold();
-                restSwitches();
+                separateRested();
             });
             complete([this] {
                 _schedule.run();
@@ -592,16 +592,25 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// Whether a discrete output has rested that gets another source. It may be inverted now, and
-    /// the old source would switch it. So it rests until the new one has come.
+    bool hasRested(const Place& place) const {
+        return _notes.stateOf(*place.block) == State::Resting;
+    }
+    /// Whether a discrete output has rested that gets another source.
     bool isSwitched(const Place& place) const {
         const std::uint16_t input = place.block->type->indexOf(blocks::names::CAS_IN_D);
-        return input != 0 && _notes.stateOf(*place.block) == State::Resting &&
-               std::ranges::any_of(_wires, [&](const Wire& wire) {
+        return input != 0 && hasRested(place) && std::ranges::any_of(_wires, [&](const Wire& wire) {
                    return wire.isLate && inputOf(wire.link) == place.block->index + input;
                });
     }
-    void restSwitches() {
+    /// To a block that has rested, a value may mean the opposite now, and so may its own to others.
+    /// Before the blocks run, these lose it if they are to, and a discrete output goes on resting
+    /// until it has its new source.
+    void separateRested() {
+        _wiring.keepOnly(_wires, _others, [this](std::uint32_t output) {
+            return std::ranges::any_of(_places, [&](const Place& place) {
+                return place.block->has(output) && hasRested(place);
+            });
+        });
         for (const Place& place : _places)
             if (isSwitched(place))
                 rest(_site, *place.block);

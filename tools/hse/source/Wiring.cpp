@@ -191,9 +191,12 @@ std::vector<std::uint32_t> Wiring::unwanted(const std::vector<Wire>& wires,
     return found;
 }
 
-void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving) {
+void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving,
+                      const std::function<bool(std::uint32_t)>& isFromThese) {
     for (const std::uint32_t index : unwanted(wires, leaving)) {
         const LinkObject link = _links.at(index);
+        if (!isFromThese(link.localIndex))
+            continue;
         const bool isSecond = presentFor(link)->first != index;
         if (const std::uint32_t input = inputOf(link); input != 0)
             tell(_application.nameOf(input) + " loses its " + (isSecond ? "second " : "") +
