@@ -41,14 +41,15 @@ def project(number):
 
 
 def strategy(number):
-    """A chain of blocks with the number in their tags and values. The next numbers have other types:
-    the tool would know a block again, and give it its new tag and values."""
+    """A chain of blocks with the number in their tags and values. The next numbers have other types or
+    inputs: the tool would know a block again, and give it its new tag and values."""
     kind = ("PID", "EPID", "APID")[number % 3]
+    input = ("IN", "FF_VAL", "TRK_VAL")[number // 3 % 3]
     tags = [f"K{number}_{place}" for place in range(3 + number % 5)]
     lines = ["device KILLED 7", f"macrocycle {500 + number}"]
     for place, tag in enumerate(tags):
         lines += [f"block {tag} {kind} at {20 * place}", f"OUT_SCALE = {100 + number} {number} 1342 1"]
-    lines += [f"link {one}.OUT {other}.IN" for one, other in itertools.pairwise(tags)]
+    lines += [f"link {one}.OUT {other}.{input}" for one, other in itertools.pairwise(tags)]
     return "\n".join([*lines, ""])
 
 
@@ -147,7 +148,7 @@ class Alone(Checks, ExampleTest):
             tags = re.findall(r"(?m)^block (K\d+_\d+) ", shown)
             links = re.findall(r"(?m)^link .*", shown)
             for link in links:
-                self.assertRegex(link, r"^link (K\d+)_\d+.OUT \1_\d+.IN$")
+                self.assertRegex(link, r"^link (K\d+)_\d+.OUT \1_\d+.(IN|FF_VAL|TRK_VAL)$")
             names = " ".join(f"{tag}.OUT_SCALE" for tag in tags)
             scales = self.shell(f"qkrm-hse read {names}").splitlines() if tags else []
             written = re.findall(r"K(\d+)_.* = (\d+) \1 1342\S* 1", "\n".join(scales))
