@@ -595,25 +595,29 @@ private:
     bool hasRested(const Place& place) const {
         return _notes.stateOf(*place.block) == State::Resting;
     }
-    /// Whether a discrete output has rested that gets another source.
-    bool isSwitched(const Place& place) const {
-        const std::uint16_t input = place.block->type->indexOf(blocks::names::CAS_IN_D);
-        return input != 0 && hasRested(place) && std::ranges::any_of(_wires, [&](const Wire& wire) {
-                   return wire.isLate && inputOf(wire.link) == place.block->index + input;
-               });
+    /// Whether the input is the cascade of a discrete output that has rested, and would switch it.
+    bool wouldSwitch(std::uint32_t input) const {
+        const auto place = std::ranges::find_if(
+            _places, [input](const Place& one) { return one.block->has(input); });
+        if (place == _places.end() || !hasRested(*place) ||
+            input - place->block->index != place->block->type->indexOf(blocks::names::CAS_IN_D))
+            return false;
+        const auto isOn = [&](const char* name) {
+            return _site.session.read(place->block->objectOf(name)).at(0) != 0;
+        };
+        return isOn("CAS_IN_D.VALUE") != isOn("SP_D.VALUE");
     }
     /// To a block that has rested, a value may mean the opposite now, and so may its own to others.
-    /// Before the blocks run, these lose it if they are to, and a discrete output goes on resting
-    /// until it has its new source.
+    /// Where that is to go, it goes before the blocks run.
     void separateRested() {
         _wiring.keepOnly(_wires, _others, [this](std::uint32_t output) {
             return std::ranges::any_of(_places, [&](const Place& place) {
                 return place.block->has(output) && hasRested(place);
             });
         });
-        for (const Place& place : _places)
-            if (isSwitched(place))
-                rest(_site, *place.block);
+        for (const Wire& wire : _wires)
+            if (wire.isLate && wouldSwitch(inputOf(wire.link)))
+                put(wire);
     }
 
     void changeSources() {
@@ -626,9 +630,6 @@ private:
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);
-        for (Place& place : _places)
-            if (isSwitched(place))
-                place.settings->endRest();
         _handover.release();
     }
 

@@ -181,6 +181,11 @@ bool Handover::isOfOtherLoop(const Strategy::End& input) const {
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
+    for (const Place& place : _places)
+        if (const auto setpoint = place.settings->turnedSetpoint())
+            for (const auto& name : {CAS_IN_D, SP_D})
+                _firstValues.emplace(place.block->index + place.block->type->indexOf(name),
+                                     Buffer{blocks::GOOD, *setpoint});
     for (const auto& [line, output, input] : _strategy.links) {
         if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
             if (const auto held = heldAt(input))

@@ -713,26 +713,28 @@ void Settings::writeMode() {
     send(next);
 }
 
-/// A cascade's last value may mean the opposite now. Until the next one, the output stays as it is.
-void Settings::keepSwitch() {
-    if (_block.type->indexOf(blocks::names::SP_D) == 0 ||
-        !(_site.notes.returnOf(_block) & blocks::CAS))
-        return;
-    const bool isInverted =
-        _site.session.read<blocks::bits16>(_block.objectOf("IO_OPTS")) & blocks::IoOptions::INVERT;
-    const bool isOn =
-        _site.session.read<blocks::DiscreteStatus>(_block.objectOf("OUT_D")).value != 0;
-    const Buffer next = joined(std::array{std::uint8_t{isOn != isInverted}});
-    if (_site.session.read(_block.objectOf("SP_D.VALUE")) != next)
-        _site.journal.write(_block, _block.variable("SP_D.VALUE"), next);
+std::optional<std::uint8_t> Settings::turnedSetpoint() const {
+    if (_isNew || _block.type->indexOf(blocks::names::SP_D) == 0 ||
+        !(lastingTargetOf(_site, _block) & blocks::CAS))
+        return std::nullopt;
+    const auto isOn = [this](const char* name) {
+        return _site.session.read(_block.objectOf(name)).at(0) != 0;
+    };
+    const Item options = parseItem(*_block.type, "IO_OPTS");
+    const auto next =
+        answered<blocks::bits16>(withLines(options, _site.session.read(_block.objectOf(options))));
+    const bool setpoint = isOn("OUT_D.VALUE") != ((next & blocks::IoOptions::INVERT) != 0);
+    return setpoint == isOn("SP_D.VALUE") ? std::nullopt : std::optional<std::uint8_t>(setpoint);
 }
 
+/// A block that rests for its settings gets its mode back, unless a person has given it another.
 void Settings::endRest() {
     if (_site.notes.stateOf(_block) != State::Resting ||
         readModes(_site.session, _block).target != blocks::OOS)
         return;
     keepPosition();
-    keepSwitch();
+    if (const auto setpoint = turnedSetpoint())
+        _site.journal.write(_block, _block.variable("SP_D.VALUE"), joined(std::array{*setpoint}));
     _site.journal.writeTarget(_block, _site.notes.returnOf(_block));
 }
 

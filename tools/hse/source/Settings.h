@@ -22,6 +22,9 @@ public:
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.
     void requireRoom() const;
+    /// The setpoint with which a discrete output in Cas stays as it is under the file's options, if
+    /// it has another one.
+    std::optional<std::uint8_t> turnedSetpoint() const;
     /// Comes before `write`, and reads what would take long while the blocks wait.
     void prepare();
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
@@ -30,9 +33,6 @@ public:
     /// Writes what comes with another tag. Comes before that, and before `write`.
     void exchange();
     void writeModes();
-    /// Gives a block its mode back that rests for its settings, unless a person has given it
-    /// another.
-    void endRest();
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
@@ -85,7 +85,7 @@ private:
     void requireSetpoint(const Block& before) const;
     void keepPosition();
     void returnToPosition();
-    void keepSwitch();
+    void endRest();
     void setAgain();
     void writeOrders();
     bool awaitsSetpoint();
