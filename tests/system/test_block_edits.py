@@ -286,6 +286,7 @@ KNOWN = "".join(
         controller("QIC", 55, 50, 5),
         controller("FIC", 70, 50, 2, "Cas+Auto"),
         valve("FV", 103, 145),
+        block("HIGHER SISEL at 54", "SELECT_TYPE = 1"),
         block("BATCH SINTG at 85"),
         block("SHIFT SINTG at 86"),
         block("START DI at 25", "CHANNEL = 200"),
@@ -307,6 +308,8 @@ link FIC.OUT FV.CAS_IN
 link FV.BKCAL_OUT FIC.BKCAL_IN
 link FT.OUT BATCH.IN_1
 link FT.OUT SHIFT.IN_1
+link LT.OUT HIGHER.IN_1
+link QT.OUT HIGHER.IN_2
 link START.OUT_D LATCH.SET_IN
 link STOP.OUT_D LATCH.RESET_IN
 link LATCH.OUT_D MOTOR.CAS_IN_D
@@ -831,6 +834,8 @@ class BlockEdits(ExampleTest):
             ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
             ([("link LT.OUT LIC.IN\n", second), ("publish FT.OUT\n", "")], "LT", "QT", "FT"),
             ([("CHANNEL = 100\n", "CHANNEL = 101\n")], "LT", "PROGRAM", "LIC"),
+            ([("LT.OUT HIGHER.IN_1", "LT.OUT HIGHER.IN_3")], "LT", "QT"),
+            ([("HIGHER.IN_1\nlink QT", "HIGHER.IN_2\nlink QT"), ("QT.OUT HIGHER.IN_2", "QT.OUT HIGHER.IN_1")], "LT", "QT"),
             ([("LIC.OUT LV", "LIC.OUT FV"), ("FIC.OUT FV", "FIC.OUT LV")], "LT", "QT", "FT"),
             (without_slave(), "QT", "LAG", "QIC", "FV"),
             ([(block("BATCH SINTG at 85"), ""), ("link FT.OUT BATCH.IN_1\n", "")], "SHIFT"),
@@ -866,16 +871,19 @@ class BlockEdits(ExampleTest):
         self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
 
     def test_a_motor_stays_off_when_it_gets_the_terminal_of_an_inverted_one(self):
-        """Its own latch is new, and the source of the one before would start it until then."""
+        """Its own latch is new, and may be bad. What the one before was sent means the opposite."""
         self.shell("qkrm-rack set 200 on")
         pump = block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
         vent = pump.replace("PUMP DO at 155", "VENT DO at 155\n  IO_OPTS = 1")
-        self.shell("qkrm-hse download -", f"{KNOWN}{vent}\nlink START.OUT_D VENT.CAS_IN_D\n")
-        trace = Trace(self, wait=False)
-        latch = block("IDLE FFET at 81")
-        self.shell("qkrm-hse download -", f"{KNOWN}{latch}{pump}\nlink IDLE.OUT_D PUMP.CAS_IN_D\n")
-        trace.stop()
-        self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
+        latch = block("IDLE FFET at 81") + pump + "\nlink IDLE.OUT_D PUMP.CAS_IN_D\n"
+        buttons = "link STOP.OUT_D IDLE.SET_IN\nlink STOP.OUT_D IDLE.RESET_IN\n"
+        for file in KNOWN + latch, KNOWN + latch + buttons:
+            self.shell("qkrm-hse download -", f"{KNOWN}{vent}\nlink START.OUT_D VENT.CAS_IN_D\n")
+            trace = Trace(self, wait=False)
+            self.shell("qkrm-hse download -", file)
+            time.sleep(1)
+            trace.stop()
+            self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
 
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""

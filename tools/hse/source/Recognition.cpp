@@ -34,7 +34,6 @@ using Points = std::set<Point>;
 struct End {
     Point point;
     blocks::ParameterName name = {};
-    bool operator==(const End&) const = default;
 };
 
 /// A link, seen from one of its ends.
@@ -146,6 +145,20 @@ private:
         }
     }
 
+    /// What comes to an input, and to those that only have another number, as a selector's do.
+    static Points sourcesOf(const Steps& steps, const End& input) {
+        const auto kindOf = [](const End& end) {
+            const std::string_view name = end.name.text;
+            return name.substr(0, name.find_last_not_of("0123456789") + 1);
+        };
+        Points points;
+        for (const Step& step : steps)
+            if (step.isUpstream && step.from.point == input.point &&
+                kindOf(step.from) == kindOf(input))
+                points.merge(follow(steps, step));
+        return points;
+    }
+
     /// Whether an input of a known block has been fed from the channel, and is to be fed from
     /// elsewhere. What only goes on without the channel does not count, nor does a cascade, which
     /// waits meanwhile.
@@ -154,15 +167,14 @@ private:
             return point.place == Point::RACK && point.number == channel;
         };
         return std::ranges::any_of(next, [&](const Step& step) {
-            const auto before = std::ranges::find_if(
-                present, [&](const Step& one) { return one.isUpstream && one.from == step.from; });
-            if (!step.isUpstream || before == present.end() ||
-                step.from.point.place == Point::OTHERS || step.from.name == blocks::names::CAS_IN)
+            if (!step.isUpstream || step.from.point.place == Point::OTHERS ||
+                step.from.name == blocks::names::CAS_IN)
                 return false;
-            const Points points = follow(next, step), pointsBefore = follow(present, *before);
-            return std::ranges::any_of(pointsBefore, isAtChannel) &&
+            const Points points = sourcesOf(next, step.from),
+                         before = sourcesOf(present, step.from);
+            return std::ranges::any_of(before, isAtChannel) &&
                    std::ranges::none_of(points, isAtChannel) &&
-                   !std::ranges::includes(pointsBefore, points);
+                   !std::ranges::includes(before, points);
         });
     }
 
