@@ -451,7 +451,8 @@ private:
 
     /// A line goes with its tag. What a block has had by a line of its old one, and has no line for
     /// under the new one, is as the block has it that has had that tag, or as a new block begins.
-    /// Without a channel it is no other device, and keeps what no such block has.
+    /// Where none has had that tag, only a block with a channel can be another device: the others
+    /// keep their lines.
     std::vector<Strategy::Setting> exchangedWith(const Place& place) {
         const Block& block = *place.block;
         const auto& [line, tag, type, offset, lines, channel] = *place.wanted;
