@@ -885,6 +885,19 @@ class BlockEdits(ExampleTest):
             trace.stop()
             self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
 
+    def test_a_new_latch_starts_no_motor_that_stands(self):
+        """Though another one behind it runs."""
+        self.shell("qkrm-rack set 200 on")
+        motors = block("RUNS DO at 155", "CHANNEL = 301") + block("STANDS DO at 160", "CHANNEL = 302")
+        file = KNOWN + motors.replace("Auto", "Cas+Auto")
+        links = "\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.CAS_IN_D\n"
+        self.shell("qkrm-hse download -", file + links)
+        self.expect("qkrm-rack get 301; qkrm-rack get 302", ["on", "off"])
+        latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
+        latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
+        self.shell("qkrm-hse download -", file + latch)
+        self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
+
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""
         file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")

@@ -179,6 +179,14 @@ bool Handover::isOfOtherLoop(const Strategy::End& input) const {
     return input.item.parameter->name == IN && told != 0 && isFedAnew(block.index + told);
 }
 
+/// Whether it is a discrete value of 0 with which new blocks may begin.
+bool Handover::isOff(std::uint32_t index) const {
+    const auto begun = _firstValues.find(index);
+    const Buffer value =
+        begun != _firstValues.end() ? begun->second : _site.session.read(application(index));
+    return value.size() == sizeof(blocks::DiscreteStatus) && value.back() == 0;
+}
+
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const Place& place : _places)
@@ -186,11 +194,12 @@ void Handover::begin() {
             for (const auto& name : {CAS_IN_D, SP_D})
                 _firstValues.emplace(place.block->index + place.block->type->indexOf(name),
                                      Buffer{blocks::GOOD, *setpoint});
-    for (const auto& [line, output, input] : _strategy.links) {
-        if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
-            if (const auto held = heldAt(input))
-                startWith(*held, indexOf(output));
-    }
+    // Of several switches behind a new latch one that is off comes first: it must start none.
+    for (const bool isLast : {false, true})
+        for (const auto& [line, output, input] : _strategy.links)
+            if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
+                if (const auto held = heldAt(input); held && (isLast || isOff(*held)))
+                    startWith(*held, indexOf(output));
     for (const Place& place : _places)
         if (place.isNew && isSlave(*place.block) && !hasSetpoint(place))
             _withoutSetpoint.push_back(*place.block);

@@ -90,6 +90,7 @@ private:
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     bool isFedAnew(std::uint32_t input) const;
     void startWith(std::uint32_t source, std::uint32_t index);
+    bool isOff(std::uint32_t index) const;
     void feedFirst(Wire& wire);
     void startFilters();
     bool feedAgain(std::uint32_t input);
