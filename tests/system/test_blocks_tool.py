@@ -228,6 +228,8 @@ class BlocksTool(ExampleTest):
             "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
             "block C PID\nCONTROL_OPTS = direct-acting": "bits of 2 bytes, here 0x0020",
             "block C HC\nIO_TYPE_R0 = 4A0": "module type, one of none NoIO 8DI",
+            "block C PID\nMODE_BLK.TARGET = Automatic": "the modes are ROut+RCas+Cas+Auto+Man+OOS",
+            "block C PID\nIN = Fine 40": "a status is Good, Uncertain, Bad",
             "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
             "block C PID at 1000": "line 2: the macrocycle is over",
             "block A TF at 999\nblock B TF at 999": "line 3: the blocks before this one fill",

@@ -107,7 +107,7 @@ struct Ao : RackOutput<Ao> {
     static void beginWherePointIs(Run& run) {
         const bool isNew = run.d.sp.status == BAD_OUT_OF_SERVICE && run.d.sp.value == 0;
         befloat present;
-        if (!isNew || !(run.s.mode.target & CAS) || !sharesUnits(run) ||
+        if (!isNew || run.s.channel == 0 || !(run.s.mode.target & CAS) || !sharesUnits(run) ||
             HcRdConfig(run.s.channel, HC_OUTPUT, memoryOf(present)) != HC_DONE)
             return;
         constexpr float ONE_STEP = 0.001f; // of the module's converter

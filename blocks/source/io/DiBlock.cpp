@@ -34,7 +34,7 @@ struct DiDynamic : BlockDynamic {
     DiscreteSimulation simulate{{0, 0}, {0, 0}, SIMULATION_DISABLED};
     DiscreteStatus fieldVal = NO_DISCRETE_VALUE;
     DiscreteAlarm discAlm{};
-    befloat stableTime = 0.0f; ///< seconds since FIELD_VAL_D changed, up to PV_FTIME
+    befloat stableTime = 0.0f; ///< seconds since FIELD_VAL_D changed, INFINITE before a good one
 };
 
 struct Di : RackInput<Di> {
@@ -44,8 +44,16 @@ struct Di : RackInput<Di> {
     static constexpr HcChannelType POINT = HcChannelType::Di;
     static constexpr auto read = RdDi;
 
-    /// PV is what the debounce remembers: when the options invert the input, it turns over, too.
-    static FBWriteResult writeOptions(BlockWrite& write);
+    /// With another point or inversion it is another signal, and the debounce begins anew.
+    template <FBWriteResult (*Rule)(BlockWrite&)>
+    static FBWriteResult signal(BlockWrite& write) {
+        const Run run{write.block};
+        const DiStatic before = run.s;
+        const FBWriteResult result = Rule(write);
+        if (run.s.channel != before.channel || run.s.ioOpts != before.ioOpts)
+            run.d.stableTime = INFINITE;
+        return result;
+    }
 
     static constexpr Parameter parameters[] = {
         parameter<&DiDynamic::pv>(PV_D, rules::readOnly, VIEW_1 | VIEW_3),
@@ -55,12 +63,14 @@ struct Di : RackInput<Di> {
         parameter<&DiStatic::xdState>(XD_STATE, rules::any, VIEW_2),
         parameter<&DiStatic::outState>(OUT_STATE, rules::any, VIEW_2),
         kGrantDeny,
-        parameter<&DiStatic::ioOpts>(IO_OPTS, writeOptions, VIEW_4),
+        parameter<&DiStatic::ioOpts>(IO_OPTS, signal<rules::whileTargetOos<rules::masked<INVERT>>>,
+                                     VIEW_4),
         parameter<&DiStatic::statusOpts>(
             STATUS_OPTS,
             rules::whileTargetOos<rules::masked<PROPAGATE_FAULT_FORWARD | UNCERTAIN_IF_MAN>>,
             VIEW_4),
-        parameter<&DiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
+        parameter<&DiStatic::channel>(CHANNEL, signal<pointChannel<POINT, WRITE_OUT_OF_RANGE>>,
+                                      VIEW_4),
         parameter<&DiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
         parameter<&DiDynamic::fieldVal>(FIELD_VAL_D, rules::readOnly, VIEW_1 | VIEW_3),
         kUpdateEvent,
@@ -75,22 +85,21 @@ struct Di : RackInput<Di> {
 
     static bool mayRun(Run& run) { return run.s.channel != 0; }
 
-    static std::uint8_t inverted(const DiStatic& s, std::uint8_t value) {
-        return s.ioOpts & INVERT ? value == 0 : value;
-    }
-
-    /// PV takes the point's value once that has been the same for PV_FTIME.
+    /// PV takes the point's value once that has been the same for PV_FTIME, the first one at once.
     static void debounce(Run& run) {
         DiDynamic& d = run.d;
         const DiscreteStatus& point = selected(run);
-        if ((point.value != 0) != (d.fieldVal.value != 0))
+        const bool isFirst = d.stableTime == INFINITE;
+        if (!isFirst && (point.value != 0) != (d.fieldVal.value != 0))
             d.stableTime = 0.0f;
         d.fieldVal = point;
         d.pv.status = point.status;
         if (d.stableTime < run.s.pvFtime)
             d.stableTime += run.dt();
         else
-            d.pv.value = inverted(run.s, point.value);
+            d.pv.value = run.s.ioOpts & INVERT ? point.value == 0 : point.value;
+        if (isFirst && point.status >= UNCERTAIN)
+            d.stableTime = 0.0f;
     }
 
     static void checkAlarm(Run& run) {
@@ -114,16 +123,6 @@ struct Di : RackInput<Di> {
         checkAlarm(run);
     }
 };
-
-FBWriteResult Di::writeOptions(BlockWrite& write) {
-    const Run run{write.block};
-    const auto before = run.s.ioOpts;
-    const FBWriteResult result = rules::whileTargetOos<rules::masked<INVERT>>(write);
-    const DiscreteStatus reading = selected(run);
-    if (run.s.ioOpts != before && reading.status >= UNCERTAIN)
-        run.d.pv.value = inverted(run.s, reading.value);
-    return result;
-}
 
 } // namespace
 

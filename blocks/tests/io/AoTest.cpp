@@ -121,6 +121,22 @@ TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
     }
 }
 
+TEST_F(Ao, BeginsWithoutAChannelAtNoOtherOnesOutput) {
+    const auto set = [](testRack::Point& output, float value) {
+        output.items[HC_OUTPUT].resize(sizeof(befloat));
+        ByteWriter(output.items[HC_OUTPUT]).put(befloat{value});
+    };
+    set(testRack::plug(0, IO_4AO), 13.6f);
+    set(point, 8.0f);
+    block.write(CHANNEL, be16{0});
+    block.start(AUTO | CAS);
+    EXPECT_EQ(block.at<FloatStatus>(SP).value, 0);
+    block.start(OOS);
+    block.write(CHANNEL, be16{3012});
+    block.start(AUTO | CAS);
+    EXPECT_NEAR(current(), 8.0f, 0.001);
+}
+
 TEST_F(Ao, FollowsItsCascade) {
     startCascade(75.0f);
     EXPECT_EQ(answer(), GOOD_CASCADE);

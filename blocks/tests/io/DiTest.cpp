@@ -39,13 +39,40 @@ TEST_F(Di, FollowsItsPointOnceThatIsStable) {
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(outAt(0), 1) << i;
     EXPECT_EQ(outAt(0), 0);
+}
 
-    block.write(MODE_BLK, 1, bits8{OOS});
-    EXPECT_EQ(block.write(IO_OPTS, bits16{1}), WRITE_DONE);
-    block.write(MODE_BLK, 1, bits8{AUTO});
-    block.at<befloat>(PV_FTIME) = 5.0f;
-    block.execute(2);
-    EXPECT_EQ(outAt(0), 1) << "what it remembers is inverted, too";
+TEST_F(Di, BeginsAnewWithAnotherPointOrInversion) {
+    testRack::Point& other = testRack::plug(2014, IO_16DI);
+    point.discrete.value = other.discrete.value = 1;
+    block.at<befloat>(PV_FTIME) = 9.0f;
+    const struct {
+        const char* what;
+        std::uint16_t channel, options;
+        int first;
+    } cases[] = {
+        {"the same again", 2013, 0, 0},
+        {"inverted", 2013, 1, 1},
+        {"another point", 2014, 1, 0},
+        {"both", 2013, 0, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        point.discrete.status = other.discrete.status = BAD_DEVICE_FAILURE;
+        block.start(OOS);
+        EXPECT_EQ(block.write(CHANNEL, be16{c.channel}), WRITE_DONE);
+        EXPECT_EQ(block.write(IO_OPTS, bits16{c.options}), WRITE_DONE);
+        kDiBlock.init(block.block(), FBInitKind::PowerUp);
+        block.start();
+        point.discrete.status = other.discrete.status = GOOD;
+        block.execute();
+        EXPECT_EQ(out().value, c.first);
+        std::uint8_t& bouncing = (c.channel == 2013 ? point : other).discrete.value;
+        for (int i = 0; i < 3; ++i) {
+            bouncing = !bouncing;
+            block.execute(3);
+            EXPECT_EQ(out().value, c.first) << "debounced";
+        }
+    }
 }
 
 TEST_F(Di, InvertsAndLetsTheOperatorWriteInMan) {

@@ -286,6 +286,10 @@ std::string formOfField(const Field& field, const std::string& text) {
             form.append(name == IO_TYPE_NAMES[0] ? ", one of " : " ").append(name);
         return form;
     }
+    if (field.form == Form::Modes)
+        return "the modes are " + wordsForBits(MODES, ROUT | RCAS | CAS | AUTO | MAN | OOS);
+    if (field.form == Form::Status)
+        return "a status is Good, Uncertain, Bad or a number of 1 byte";
     form += " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte");
     const auto value = valueOf(field.words, text);
     return value ? form + ", here " + numberOf(field.form, *value) : form;
