@@ -32,9 +32,18 @@ build() (
     say "Building build/$1"
     ((EUID != 0)) || [[ -O $PROJECT ]] ||
         trap 'chown --recursive --reference="$PROJECT" "$PROJECT/build"' EXIT
-    cmake -S "$PROJECT" --preset "$1" >/dev/null {lock}<&-
+    anew=()
+    ! was_moved "$PROJECT/build/$1" || anew=(--fresh)
+    cmake -S "$PROJECT" --preset "$1" "${anew[@]}" >/dev/null {lock}<&-
     cmake --build "$PROJECT/build/$1" --target "${@:2}" {lock}<&-
 )
+
+# was_moved FOLDER: whether it was configured at another place, as in a copied checkout. CMake refuses it.
+was_moved() {
+    local place
+    place=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$1/CMakeCache.txt" 2>/dev/null) || return 1
+    [[ -n $place && ! $place -ef $1 ]]
+}
 
 # answer_questions OPTION...: ends the script if they ask for its usage() or the version.
 answer_questions() {
