@@ -21,7 +21,7 @@ for option in "${@:3}"; do
     *) options+=("$option") ;;
     esac
 done
-pair=$(realpath --canonicalize-missing "${pair/#\~\//$HOME/}")
+pair=$(absolute "$pair")
 unset QKRM_{STATE,INTERFACE_A,INTERFACE_B,RACK,CONTROLLER,SERIAL_NUMBER,SYNC_LINE}
 
 # The larger serial number is the first ACTIVE.
@@ -46,13 +46,20 @@ cable=$!
 trap 'kill $cable $(jobs -p) 2>/dev/null; wait' EXIT
 read -r -u "$laid"
 
-say "The tools reach module 1 so: export PATH=$tools:\$PATH QKRM_STATE=$(printf %q "$pair/1")"
-say "Cut the serial cable:        qkrm-cable cut $(printf %q "$pair/cable")"
+starts=()
 for n in 1 2; do
     start=("$module" --state="$pair/$n" --time="$time")
     "${start[@]}" "${options[@]}" > >(sed --unbuffered "s/^/$n| /") 2>&1 &
-    say "Kill module $n:               kill -9 $!"
-    say "Start it again:              $(printf '%q ' "${start[@]}")"
+    starts+=("Kill module $n:        kill -9 $!" "Start it again:       $(printf '%q ' "${start[@]}")")
 done
-say "The pair needs a minute to synchronise. Ctrl-C stops it."
+
+# What to do next stands behind what the modules print at their start. After a role conflict none acts.
+for _ in {1..15}; do
+    [[ $("$tools/qkrm-rack" --rack="$pair/rack" show) != *"has the bus"* ]] || break
+    sleep 1
+done
+printf '== %s\n' "${starts[@]}"
+say "Cut the serial cable: qkrm-cable cut $(printf %q "$pair/cable")"
+say "The pair needs a minute to synchronise. Ctrl-C stops it. Its tools, in a second terminal:"
+QKRM_STATE=$pair/1 way_to_tools "$tools"
 wait "$cable"

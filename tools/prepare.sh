@@ -1,4 +1,4 @@
-# What ./run and ./test share: the Debian packages, and the build of a preset.
+# What ./run and ./test share: the Debian packages, the build of a preset, and the way to its tools.
 # Sourced with `set -euo pipefail`.
 
 BUILD_PACKAGES=(cmake g++ libdw-dev libgnutls28-dev libgtest-dev libmicrohttpd-dev libsnmp-dev ninja-build)
@@ -32,9 +32,37 @@ build() (
     say "Building build/$1"
     ((EUID != 0)) || [[ -O $PROJECT ]] ||
         trap 'chown --recursive --reference="$PROJECT" "$PROJECT/build"' EXIT
-    cmake -S "$PROJECT" --preset "$1" >/dev/null {lock}<&-
+    anew=()
+    ! was_moved "$PROJECT/build/$1" || anew=(--fresh)
+    cmake -S "$PROJECT" --preset "$1" "${anew[@]}" >/dev/null {lock}<&-
     cmake --build "$PROJECT/build/$1" --target "${@:2}" {lock}<&-
 )
+
+# was_moved FOLDER: whether it was configured at another place, as in a copied checkout. CMake refuses it.
+was_moved() {
+    local place
+    place=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$1/CMakeCache.txt" 2>/dev/null) || return 1
+    [[ -n $place && ! $place -ef $1 ]]
+}
+
+# way_to_tools FOLDER: the line with which a shell anywhere finds the tools in that folder, and these
+# find the module that has the settings of this environment.
+way_to_tools() {
+    local setting value line
+    line="export PATH=$(printf %q "$1"):\$PATH"
+    for setting in QKRM_STATE QKRM_RACK QKRM_INTERFACE_A QKRM_HSE_GROUP; do
+        value=${!setting:-}
+        [[ -n $value ]] || continue
+        case $setting in
+        QKRM_STATE | QKRM_RACK) value=$(absolute "$value") ;;
+        esac
+        line+=" $setting=$(printf %q "$value")"
+    done
+    printf '%s\n' "$line"
+}
+
+# absolute PATH: of one in a setting, which may begin with ~/.
+absolute() { realpath --canonicalize-missing "${1/#\~\//$HOME/}"; }
 
 # answer_questions OPTION...: ends the script if they ask for its usage() or the version.
 answer_questions() {

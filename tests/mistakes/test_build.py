@@ -1,7 +1,8 @@
-"""What the build refuses, and which changes of battery-backed memory make another layout."""
+"""What the build refuses and what not, and which changes of battery-backed memory make another layout."""
 
 import os
 import pathlib
+import shutil
 import subprocess
 import tempfile
 import unittest
@@ -14,7 +15,7 @@ class Build(unittest.TestCase):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
 
     def write(self, name, text):
-        (self.folder / name).parent.mkdir(exist_ok=True)
+        (self.folder / name).parent.mkdir(parents=True, exist_ok=True)
         (self.folder / name).write_text(text)
         return name
 
@@ -132,6 +133,37 @@ class Subsystems(Build):
             self.assertIn(named, self.build(**mistake))
         self.write("tests/LowTest.cpp", "")
         self.assertRegex(self.build(), "in no target: .*LowTest.cpp")
+
+
+class Checkout(Build):
+    def test_copied_and_moved_checkouts_build_and_others_keep_their_cache(self):
+        self.write("one/tools/prepare.sh", (PROJECT / "tools/prepare.sh").read_text())
+        self.write(
+            "one/CMakePresets.json",
+            """{"version": 6, "configurePresets": [
+                {"name": "small", "generator": "Ninja", "binaryDir": "${sourceDir}/build/small"}]}""",
+        )
+        self.write(
+            "one/CMakeLists.txt",
+            """cmake_minimum_required(VERSION 3.25)
+            project(small NONE)
+            set(CHOICE none CACHE STRING "a person's")
+            file(GENERATE OUTPUT place CONTENT "${PROJECT_SOURCE_DIR} ${CHOICE}")""",
+        )
+
+        def place(checkout):
+            script = f"set -euo pipefail; source '{checkout}/tools/prepare.sh'; build small all"
+            self.assertEqual(self.objection(["bash", "-c", script]), "")
+            return (self.folder / checkout / "build/small/place").read_text()
+
+        cmake = os.environ["CMAKE"]
+        self.assertEqual(place("one"), f"{self.folder}/one none")
+        self.assertEqual(self.objection([cmake, "-DCHOICE=mine", "one/build/small"]), "")
+        self.assertEqual(place("one"), f"{self.folder}/one mine")
+        shutil.copytree(self.folder / "one", self.folder / "a copy")
+        self.assertEqual(place("a copy"), f"{self.folder}/a copy none")
+        (self.folder / "one").rename(self.folder / "moved")
+        self.assertEqual(place("moved"), f"{self.folder}/moved none")
 
 
 if __name__ == "__main__":

@@ -57,7 +57,14 @@ class Roles(PairTest):
                 found = set(re.findall(r"(\d)\| Redundancy +(\w+), Synchronizing", file.read()))
             return len(found) == 2 and found
 
+        def way_to_tools():
+            with open(output) as file:
+                return re.search("(?m)^export PATH=.*$", file.read())
+
         self.assertEqual({role for _, role in wait_for(roles, "two roles")}, {ACTIVE, STANDBY})
+        way = wait_for(way_to_tools, "what to type next")[0]
+        elsewhere = f"cd /; unset QKRM_STATE QKRM_RACK; PATH=/usr/bin; {way}"
+        self.assertIn("has the bus", self.shell(f"{elsewhere}; qkrm-rack show"))
         run.send_signal(signal.SIGTERM)
         run.wait(PATIENCE)
         self.expect(
