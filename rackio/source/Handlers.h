@@ -169,5 +169,6 @@ struct OutputGroup {
 OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t offset);
 
 /// A module of the active area gets other owners. What the blocks leave to a stopped ladder has its
-/// save value from then on, as no program computes it.
+/// save value from then on, as no program computes it. Of a running one it is off, unless the
+/// program gives it a value.
 void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place);
