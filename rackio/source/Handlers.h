@@ -84,6 +84,8 @@ bool readsForLadder(const ConfModule& module);
 inline constexpr std::uint8_t ALL_INPUT_GROUPS = 0xFF;
 /// The ladder has to read the module in this place. Bit n: it has not used input group n so far.
 void awaitReading(std::size_t place, std::uint8_t newGroups);
+/// Whether the ladder's records lack something that this module tells.
+bool isNewForLadder(std::size_t place);
 /// The input groups of the module that the ladder takes now, a bit for each.
 std::uint8_t groupsThatLadderTakes(std::size_t place);
 /// Whether the ladder has still to read a module.
