@@ -1,5 +1,6 @@
 // The 1131 flexible block between a running ladder and other blocks.
 
+#include "TestProgram.h"
 #include "Wire.h"
 #include <1131/Assembler.h>
 #include <1131/Datum.h>
@@ -163,6 +164,15 @@ TEST_F(LadderBlock, CarriesRecordsOf64BitsAnd16Values) {
     writeInternally(SLOT, FIRST + 2, std::uint8_t{BAD_NOT_CONNECTED});
     cycle();
     EXPECT_EQ(nvol1131.B[315], BOOL_ON) << "the status of the whole record";
+}
+
+/// As the program's coils do. What its outputs and contacts read has no value from the ladder.
+TEST_F(LadderBlock, GivesValuesToThePointsOfItsInputs) {
+    download({1, 1, 1, 1}, series(DATA_POINT, 0, 4),
+             {{DATA_LS, 1}, {DATA_LS, 0}, {DATA_POINT, 4}, {DATA_POINT, 5}});
+    TestProgram("LDC 10; ANDPEC 11; STC 12; STNC 13; STRC 14; STSC 15; STPEC 16; STNEC 17; STM 3");
+    EXPECT_EQ(ladderSide.pointsWithValue(0), 0x15);
+    EXPECT_EQ(ladderSide.pointsWithValue(1), 0xFC);
 }
 
 TEST_F(LadderBlock, LinksReachAPidAndEndWhereTheKindChanges) {

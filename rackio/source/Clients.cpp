@@ -19,6 +19,7 @@ LadderSide ladderSide = {
     .ucIORModuleIdHW = noRemoteModuleIds,
     .ucSaveMode = NO_SAFE_OUTPUTS,
     .ucSaveIORSafeBehavior = NO_SAFE_OUTPUTS,
+    .pointsWithValue = [](std::size_t) { return std::uint8_t{0}; },
 };
 BlocksSide blocksSide = {
     .featureSel = [] { return std::uint8_t{0}; },

@@ -88,13 +88,20 @@ std::uint8_t OutputGroup::compose(std::uint8_t inModule, std::uint8_t rack,
 void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place) {
     const std::size_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
     const bool isDiscrete = ksIoServerInfo[now.type].write == IOSWrDO;
-    if (!isDiscrete || slot >= IO_LOCAL_SLOTS || ladderSide.getLadOutScanType() != LadStop)
+    if (!isDiscrete || slot >= IO_LOCAL_SLOTS)
         return;
+    const ScanType scan = ladderSide.getLadOutScanType();
+    const bool isSaved = scan == LadStop || scan == LadSafeMode;
     for (const std::uint8_t offset : {0, 1}) {
+        const std::size_t number = rack * 8 + slot * 2 + offset;
         const OutputGroup group = outputGroup(IO_LADDER, now, offset);
         const int had = outputGroup(IO_LADDER, before, offset).pointsOf(IO_BLOCKS);
-        if (group.ladder)
-            put(group.ladder->bits, had & ~group.pointsOf(IO_BLOCKS),
-                saveValues(rack * 8 + slot * 2 + offset));
+        const int left = had & ~group.pointsOf(IO_BLOCKS);
+        if (!group.ladder || left == 0)
+            continue;
+        if (isSaved)
+            put(group.ladder->bits, left, saveValues(number));
+        else // a point that the program only reads is nobody's
+            put(group.ladder->bits, left & ~ladderSide.pointsWithValue(number), 0);
     }
 }

@@ -84,6 +84,8 @@ bool readsForLadder(const ConfModule& module);
 inline constexpr std::uint8_t ALL_INPUT_GROUPS = 0xFF;
 /// The ladder has to read the module in this place. Bit n: it has not used input group n so far.
 void awaitReading(std::size_t place, std::uint8_t newGroups);
+/// Whether the ladder's records lack something that this module tells.
+bool isNewForLadder(std::size_t place);
 /// The input groups of the module that the ladder takes now, a bit for each.
 std::uint8_t groupsThatLadderTakes(std::size_t place);
 /// Whether the ladder has still to read a module.
@@ -169,5 +171,6 @@ struct OutputGroup {
 OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t offset);
 
 /// A module of the active area gets other owners. What the blocks leave to a stopped ladder has its
-/// save value from then on, as no program computes it.
+/// save value from then on, as no program computes it. Of a running one it is off, unless the
+/// program gives it a value.
 void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place);

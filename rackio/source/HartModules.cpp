@@ -88,16 +88,19 @@ public:
     }
 
     void readCurrents() {
-        if (_outputs)
-            return;
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop)
-            store(loop, HART_CURRENT, read<BusVariable>(LOOP + loop, CURRENT));
+            if (!_outputs)
+                store(loop, HART_CURRENT, read<BusVariable>(LOOP + loop, CURRENT));
+            else if (ladderTakesOutput(loop))
+                _ladder->channel[loop].value[HART_CURRENT] =
+                    read<BusVariable>(LOOP + loop, CURRENT).value;
     }
 
-    /// Image and record then have what is on the wire: who gets a loop next goes on from there.
+    /// Image and record then have what is on the wire: who gets a loop next goes on from there. But
+    /// while a loop is nobody's yet, the ladder's record keeps what its program has given it.
     void writeCurrents() {
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop) {
-            const std::uint8_t owner = _module.owners[loop * HART_VARIABLES + HART_CURRENT];
+            const std::uint8_t owner = ownerOfCurrent(loop);
             befloat current;
             if (owner == IO_LADDER && activeLadder())
                 current = _ladder->channel[loop].value[HART_CURRENT];
@@ -114,7 +117,7 @@ public:
                 if (_blocks)
                     send(_blocks->loops[loop].variables[HART_CURRENT].status);
             }
-            if (_ladder)
+            if (_ladder && owner != 0)
                 _ladder->channel[loop].value[HART_CURRENT] = current;
             if (_blocks)
                 _blocks->loops[loop].variables[HART_CURRENT].value = current;
@@ -163,6 +166,17 @@ public:
 private:
     bool activeBlocks() const { return _blocks && (_active & IO_BLOCKS); }
     bool activeLadder() const { return _ladder && (_active & IO_LADDER); }
+
+    std::uint8_t ownerOfCurrent(std::uint8_t loop) const {
+        return _module.owners[loop * HART_VARIABLES + HART_CURRENT];
+    }
+    /// Of a loop that is nobody's yet the ladder takes what is on the wire before its program runs.
+    /// Only once: then its record has what the program gives, which is never 0.
+    bool ladderTakesOutput(std::uint8_t loop) const {
+        return activeLadder() && ownerOfCurrent(loop) == 0 &&
+               (isNewForLadder(placeOf(_rack, _slot)) ||
+                _ladder->channel[loop].value[HART_CURRENT] == 0.0f);
+    }
 
     // --- the module's streams --------------------------------------------------------------------
 

@@ -95,6 +95,10 @@ bool ladderReads(const ConfModule& module, std::size_t place) {
     return ladderSide.getLadInScanType() == InScan || (unread[place] && readsForLadder(module));
 }
 
+bool isNewForLadder(std::size_t place) {
+    return unread[place] != 0;
+}
+
 std::uint8_t groupsThatLadderTakes(std::size_t place) {
     return ladderInputsAreFrozen() ? unread[place] : ALL_INPUT_GROUPS;
 }

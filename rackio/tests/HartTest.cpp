@@ -1,6 +1,7 @@
 #include "RackTest.h"
 
 #include <rackio/HartImage.h>
+#include <rackio/Readings.h>
 
 #include <algorithm>
 
@@ -129,6 +130,39 @@ TEST_F(HartTest, ASharedOutputModuleFollowsTheOwnersAndTheLaddersSettings) {
     ucBlkOutScanType = OutScanPowerUp;
     IOSMIOScanOut();
     EXPECT_EQ((std::array{current(0), current(1), current(2)}), (std::array{8.0, 16.0, 4.0}));
+}
+
+/// The blocks take some time to agree to a new module of the ladder. Until then its loops are
+/// nobody's, and its program may drive one in its first scan alone.
+TEST_F(HartTest, ANewModulesLoopsGoOnFromWhereTheyAreOrFromTheFirstScan) {
+    rack->plug(0, 1, ModuleType::HART_OUT8);
+    const auto declare = [&] {
+        ladder = {};
+        IOSSetModule(0, 1, IO_8HARTOUT, IO_LADDER, &ladder);
+        IOSAddMIOPoint(0, 1, 0, IO_WHOLE_GROUP, IO_LADDER);
+    };
+    befloat &first = ladder.channel[0].value[HART_CURRENT],
+            &second = ladder.channel[1].value[HART_CURRENT];
+    declare();
+    first = second = 16;
+    scan(3);
+    IOSDelModule(0, 1, IO_LADDER);
+    IOSHcBlockExecutes();
+    IOSIniDownload(IO_LADDER);
+    declare();
+    second = 20; // from the blocks' record, which is of another module
+    IOSEndDownload(IO_LADDER);
+    IOSMIOScanIn();
+    EXPECT_EQ(second, 16);
+    first = 8;
+    scan(3);
+    second = 0; // as if the restart had come before the reading
+    IOSLadderBegins();
+    scan(3);
+    EXPECT_EQ((std::array{current(0), current(1)}), (std::array{16.0, 16.0}));
+    IOSSwapMIOArea();
+    scan(3);
+    EXPECT_EQ((std::array{current(0), current(1)}), (std::array{8.0, 16.0}));
 }
 
 TEST_F(HartTest, ATakeOverReadsEverythingAtOnce) {

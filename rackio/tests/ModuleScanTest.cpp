@@ -318,6 +318,36 @@ TEST_F(ModuleScanTest, AHostSetsOutputsOfAStoppedProgramThatABlockHasLeft) {
     EXPECT_EQ(bits(0), 0x08);
 }
 
+/// It has a coil for point 2 alone, and point 3 has a save value.
+TEST_F(ModuleScanTest, WhatABlockLeavesToAProgramThatOnlyReadsItGoesOff) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO8, IO_8DO, IO_BOTH, points);
+    IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_LADDER);
+    clients.ladderCoils = 0x04;
+    nvol1131.ucSaveMode[0] = 0x08;
+    const struct {
+        ScanType ladder;
+        int left, later;
+    } cases[] = {{OutScanMirror, 0x04, 0x04},
+                 {LadFreeze, 0x0E, 0x04},
+                 {LadSafeMode, 0x08, 0x08},
+                 {LadStop, 0x08, 0x08}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ladder);
+        clients.ladderOutScan = OutScanMirror;
+        IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_BLOCKS);
+        image<ImageDO>(0, 0).outputs = 0x0E;
+        IOSMIOScanOut();
+        clients.ladderOutScan = c.ladder;
+        IOSDelMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_BLOCKS);
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0), c.left);
+        clients.ladderOutScan = OutScanMirror;
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0), c.later);
+    }
+}
+
 TEST_F(ModuleScanTest, AfterATakeOverTheBlocksOutputsWaitForTwoMacrocyclesAndNoScanMore) {
     SPoint* points = &nvol1131.sPoint[0];
     use(0, ModuleType::DO16, IO_16DO, IO_BLOCKS);

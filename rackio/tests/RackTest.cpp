@@ -19,6 +19,7 @@ const LadderSide ladder = {
     .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
     .ucSaveMode = nvol1131.ucSaveMode.data(),
     .ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data(),
+    .pointsWithValue = [](std::size_t) { return clients.ladderCoils; },
 };
 
 const BlocksSide blocks = {

@@ -22,6 +22,7 @@ struct TestClients {
     ScanType ladderInScan = InScan;
     ScanType ladderOutScan = OutScanMirror;
     std::uint32_t ladderScanTime = 40;
+    std::uint8_t ladderCoils = 0xFF; ///< in each group, of the points that it has
 
     std::uint8_t featureSel = 0;
     std::uint32_t macrocycle = 1280; ///< 1/32 ms

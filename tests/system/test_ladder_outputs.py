@@ -376,10 +376,10 @@ class DroppedOutputs(ExampleTest):
 
     def test_what_the_next_blocks_leave(self):
         self.shell("qkrm-rack set 200 on")
-        for ladder in ("absent", "run", "stop"):
+        for ladder in ("absent", "run", "stop", "only reads"):
             with self.subTest(ladder):
                 if ladder != "absent":
-                    self.load("LDM 5\nSTC 300")
+                    self.load("LDC 300\nSTM 5" if ladder == "only reads" else "LDM 5\nSTC 300")
                     self.shell("qkrm-host run")
                 self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
                 self.expect("qkrm-rack get 300", ["on"])
@@ -391,7 +391,7 @@ class DroppedOutputs(ExampleTest):
         """The motor and the valve never move, as ladder and blocks want the same."""
         self.shell("qkrm-rack set 200 on; qkrm-rack set 1 50%")
         module, self.valves = self.valves, "inputs 20\n"
-        motor = "LDC 200\nSTC 300\n"
+        motor = "LDPEC 200\nORC 300\nSTC 300\n"
         self.load(motor)
         self.shell("qkrm-host run")
         self.expect("qkrm-rack get 300", ["on"])

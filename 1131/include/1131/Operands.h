@@ -151,11 +151,14 @@ static_assert(sizeof(Bool) == CELL && sizeof(Channel) == CELL && sizeof(Unread) 
 struct OperandKind {
     Kind kind;
     bool canBeOff;
+    bool isCoil;
     constexpr operator Kind() const { return kind; }
 };
 
 template <typename Operand>
 concept Switchable = requires { Operand::canBeOff; };
+template <typename Operand>
+concept CoilOperand = requires { Operand::isCoil; };
 
 /// Becomes a member of any operand type and notes its kind.
 struct KindProbe {
@@ -163,7 +166,7 @@ struct KindProbe {
     template <typename Operand>
         requires requires { Operand::kind; }
     constexpr operator Operand() const {
-        *found = {Operand::kind, Switchable<Operand>};
+        *found = {Operand::kind, Switchable<Operand>, CoilOperand<Operand>};
         if constexpr (std::is_default_constructible_v<Operand>)
             return Operand();
         else
@@ -179,7 +182,7 @@ constexpr auto findKinds() {
         static_cast<void>(Operands{KindProbe{&kinds[I]}...});
     };
     if constexpr (requires { Operands::kind; })
-        kinds[0] = {Operands::kind, false};
+        kinds[0] = {Operands::kind, false, CoilOperand<Operands>};
     else
         probe(std::make_index_sequence<COUNT>{});
     return kinds;

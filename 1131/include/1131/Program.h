@@ -26,6 +26,8 @@ enum class Form { Downloaded, Prepared };
 
 /// Checks a program to its _END. Its edge memories begin at `firstEdge`.
 std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge);
+/// The points of a group that the coils of a prepared program write, a bit for each.
+std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group);
 
 inline constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
 

@@ -6,6 +6,7 @@
 
 #include "instructions/Floats.h"
 #include <1131/Datum.h>
+#include <1131/Program.h>
 #include <Redund/Redundancy.h>
 #include <blocks/Fields.h>
 #include <bsp/Processor.h>
@@ -84,6 +85,22 @@ void distrustBlockInputs() {
     distrust(nvol1131.sMirrorVars.analog, io.AI);
     distrust(nvol1131.sMirrorVars.multipleDiscrete, io.MDI);
     distrust(nvol1131.sMirrorVars.multipleAnalog, io.MAI);
+}
+
+std::uint8_t pointsFromBlock(std::size_t group) {
+    const SNumIO& io = nvol1131.sNumIO;
+    const LocatorLayout layout(io);
+    std::uint8_t points = 0;
+    const auto add = [&](std::size_t first, std::size_t count) {
+        for (const SIOLocator& locator : std::span(nvol1131.sIOLocator).subspan(first, count))
+            if (const auto point = localPoint(locator.address);
+                locator.kind == DATA_POINT && point && *point / 8 == group)
+                points |= static_cast<std::uint8_t>(1 << *point % 8);
+    };
+    add(0, io.DI);
+    add(layout.discreteStatuses, io.DI);
+    add(layout.analogStatuses, io.AI);
+    return points;
 }
 
 void Blk1131_IN() {

@@ -1,12 +1,17 @@
 // The ladder's side of the exchange with the 1131 flexible block (blocks/LadderBlock.h).
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 namespace ladder {
 
 /// Whether a program that runs gets values from the block.
 bool takesBlockInputs();
 /// After a start: what the image has of the block's inputs is not good until the block executes.
 void distrustBlockInputs();
+/// The points of a group that get the values and failures of the block's inputs, a bit for each.
+std::uint8_t pointsFromBlock(std::size_t group);
 
 /// Copies the block's inputs from the image into the data areas, while the block is in Auto.
 void Blk1131_IN();

@@ -71,6 +71,10 @@ void wakeModules(StartKind start) {
         }
 }
 
+std::uint8_t pointsWithValue(std::size_t group) {
+    return pointsWithCoil(CLadder::activeProgram(), group) | pointsFromBlock(group);
+}
+
 const LadderSide side = {
     .getLadInScanType = getLadInScanType,
     .getLadOutScanType = getLadOutScanType,
@@ -80,6 +84,7 @@ const LadderSide side = {
     .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
     .ucSaveMode = nvol1131.ucSaveMode.data(),
     .ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data(),
+    .pointsWithValue = pointsWithValue,
 };
 
 } // namespace

@@ -111,6 +111,24 @@ std::optional<Fault> findFault(std::span<const be16> program, Form form, std::ui
     }
 }
 
+std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group) {
+    std::uint8_t points = 0;
+    std::uint16_t edge = 0;
+    for (std::size_t position = 0;;) {
+        const Instruction instruction = decode(program, position, Form::Prepared, edge);
+        if (instruction.fault || program[position] == OPCODE_END)
+            return points;
+        const be16* word = instruction.operands.data();
+        for (const OperandKind operand : instruction.info->operands) {
+            if (operand.isCoil && operand == Kind::Channel)
+                if (const SChannel& place = nvol1131.sChannel[*word]; place.point == group)
+                    points |= static_cast<std::uint8_t>(1 << place.bit);
+            word += operand != Kind::EdgeMemory;
+        }
+        position += 1 + instruction.info->words;
+    }
+}
+
 std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
     if (number >= FIRST_EXTENDED_CHANNEL) {
         unsigned index = number - FIRST_EXTENDED_CHANNEL + 8 * NUM_LOCAL_GROUPS;

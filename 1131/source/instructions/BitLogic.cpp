@@ -25,6 +25,7 @@ struct Contact : Operand {
 };
 template <typename Operand>
 struct Coil : Operand {
+    static constexpr bool isCoil = true;
     constexpr Coil() : Operand("output") {}
     using Operand::operator=;
 };

@@ -41,6 +41,9 @@ struct LadderSide {
     /// remote ones that keep their last value instead. The slot of a remote module is its pair's.
     const std::uint8_t* ucSaveMode;
     const std::uint8_t* ucSaveIORSafeBehavior;
+    /// The points of such a group to which the program, while it runs, gives a value: by a coil, or
+    /// from the 1131 block. It may only read the others. A bit for each.
+    std::uint8_t (*pointsWithValue)(std::size_t group);
 };
 void IOSConnectLadder(const LadderSide& side);
 
