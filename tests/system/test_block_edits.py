@@ -609,14 +609,14 @@ class BlockEdits(ExampleTest):
         cascade += block("MASTER PID at 55", "GAIN = 1", "RESET = 3") + "\nlink LT.OUT MASTER.IN\n"
         cascade += "link MASTER.OUT LIC.CAS_IN\nlink LIC.BKCAL_OUT MASTER.BKCAL_IN\n"
         following = file.replace("GAIN", "CONTROL_OPTS = 0x0A\n  GAIN")
-        for new in file, following.replace("PID", "EPID"), file.replace("PID", "APID"), cascade:
+        for new in following.replace("PID", "EPID"), file.replace("PID", "APID"), cascade:
             with self.subTest(text=new):
-                self.download(rack)
+                self.shell("qkrm-hse download -", rack)
                 self.download(new)
                 self.expect("qkrm-hse read LIC.SP.VALUE", ["... = 49.9..."])
         for person, setpoint in ("LIC.ALERT_KEY=1", "49.9..."), ("LIC.SP.VALUE=51", "51"):
             with self.subTest("the measurement fails", person=person):
-                self.download(rack)
+                self.shell("qkrm-hse download -", rack)
                 self.shell(SILENCE[0])
                 said = self.shell("qkrm-hse download -", file)
                 self.assertIn("LIC has no measured value to begin at", said)

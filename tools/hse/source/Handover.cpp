@@ -80,11 +80,8 @@ std::uint32_t endOf(const Block& filter, Role role) {
     return filter.index + onlyAnalog(*filter.type, role);
 }
 
-/// Whether the line gives a controller a setpoint. A bypass that is on takes it from the output.
 bool isSetpoint(const Strategy::Setting& line) {
-    constexpr std::uint8_t ON = 2;
-    const blocks::ParameterName& name = line.item.parameter->name;
-    return name == SP || (name == BYPASS && line.value[0] == ON);
+    return line.item.parameter->name == SP;
 }
 
 /// The target mode that the file gives a new block.
