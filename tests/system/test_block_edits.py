@@ -601,6 +601,32 @@ class BlockEdits(ExampleTest):
                 current = float(self.shell("qkrm-rack get 100").split()[0])
                 self.assertAlmostEqual(current, 13.6, delta=HUNT * 0.16)
 
+    def test_a_new_controller_without_a_setpoint_begins_at_its_measured_value(self):
+        """Also one that another new one drives. Until it has measured, it waits."""
+        file = self.start_loop().replace("SP.VALUE = 70", "RESET = 3")
+        rack = file[: file.index("\nblock LT")] + "\n"
+        cascade = re.sub("(?<=RESET = 3\n  MODE_BLK.TARGET = )", "Cas+", file)
+        cascade += block("MASTER PID at 55", "GAIN = 1", "RESET = 3") + "\nlink LT.OUT MASTER.IN\n"
+        cascade += "link MASTER.OUT LIC.CAS_IN\nlink LIC.BKCAL_OUT MASTER.BKCAL_IN\n"
+        following = file.replace("GAIN", "CONTROL_OPTS = 0x0A\n  GAIN")
+        for new in following.replace("PID", "EPID"), file.replace("PID", "APID"), cascade:
+            with self.subTest(text=new):
+                self.shell("qkrm-hse download -", rack)
+                self.download(new)
+                self.expect("qkrm-hse read LIC.SP.VALUE", ["... = 49.9..."])
+        for person, setpoint in ("LIC.ALERT_KEY=1", "49.9..."), ("LIC.SP.VALUE=51", "51"):
+            with self.subTest("the measurement fails", person=person):
+                self.shell("qkrm-hse download -", rack)
+                self.shell(SILENCE[0])
+                said = self.shell("qkrm-hse download -", file)
+                self.assertIn("LIC has no measured value to begin at", said)
+                self.shell(f"{SILENCE[1]}; qkrm-hse write {person}")
+                self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Good"])
+                option = file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN")
+                self.download(option)
+                state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.SP.VALUE"
+                self.expect(state, ["... = Auto", f"... = {setpoint}"])
+
     def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
         """They compute before the transmitter's block has its first value."""
         file = self.start_loop()
@@ -897,6 +923,20 @@ class BlockEdits(ExampleTest):
         latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
         self.shell("qkrm-hse download -", file + latch)
         self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
+
+    def test_a_new_latch_stops_no_motor_that_runs(self):
+        """Though a lamp without a source hangs on it, and the reset of a total, which is off."""
+        self.shell("qkrm-rack set 200 on")
+        motors = block("LAMP DO at 155", "CHANNEL = 301") + block("RUNS DO at 160", "CHANNEL = 302")
+        file = KNOWN + motors.replace("Auto", "Cas+Auto")
+        links = "\nlink STOP.OUT_D BATCH.RESET_IN\nlink START.OUT_D RUNS.CAS_IN_D\n"
+        self.shell("qkrm-hse download -", file + links)
+        self.expect("qkrm-rack get 302", ["on"])
+        latch = block("LATCH_2 FFET at 81") + "\nlink LATCH_2.OUT_D LAMP.CAS_IN_D"
+        latch += re.sub("START|STOP", "LATCH_2", links)
+        latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
+        self.shell("qkrm-hse download -", file + latch)
+        self.assertEqual(self.shell("qkrm-rack get 302"), "on\n")
 
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):
         """The controller is a new one, and the file leaves its setpoint to operators."""

@@ -57,6 +57,31 @@ link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
+MOTOR = """device TANK 7
+macrocycle 200
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+  MODE_BLK.TARGET = Auto
+block START DI at 0
+  CHANNEL = 200
+  MODE_BLK.TARGET = Auto
+block STOP DI at 5
+  CHANNEL = 201
+  MODE_BLK.TARGET = Auto
+block PUMP DO at 130
+  CHANNEL = 300
+  MODE_BLK.TARGET = Cas+Auto
+block LAMP DO at 140
+  CHANNEL = 301
+  MODE_BLK.TARGET = Cas+Auto
+"""
+LATCH = """block LATCH FFET at 60
+  MODE_BLK.TARGET = Auto
+link STOP.OUT_D LATCH.SET_IN
+link STOP.OUT_D LATCH.RESET_IN
+link LATCH.OUT_D PUMP.CAS_IN_D
+link LATCH.OUT_D LAMP.CAS_IN_D
+"""
 FILTERS = """block TF TF at 20
   TF_C = 1
   TF_E = 2
@@ -202,6 +227,22 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, file)
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
+
+    def test_a_motor_runs_on_when_a_latch_comes_though_a_tool_has_died_while_it_rested(self):
+        """It has to count for more than a lamp without a source, which is off."""
+        self.shell("qkrm-rack set 200 on")
+        relay, download_and_die = self.dying_tool()
+        file = MOTOR + "link START.OUT_D PUMP.CAS_IN_D\n"
+        self.download(relay, file)
+        self.expect("qkrm-rack get 300", ["on"])
+        resting = file.replace("CHANNEL = 300", "CHANNEL = 300\n  IO_OPTS = 0x40")
+        for writes in itertools.count(3):
+            self.assertTrue(download_and_die(resting, writes))
+            if "OOS" in self.shell("qkrm-hse read PUMP.MODE_BLK.TARGET"):
+                break
+        self.download(relay, MOTOR + LATCH)
+        self.expect("qkrm-hse read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.assertEqual(self.shell("qkrm-rack get 300"), "on\n")
 
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
         self.start_loop()

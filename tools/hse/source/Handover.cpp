@@ -1,8 +1,10 @@
 #include "Handover.h"
 
+#include "Bindings.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
+#include <cmath>
 #include <thread>
 
 namespace hsehost {
@@ -82,6 +84,14 @@ bool isSetpoint(const Strategy::Setting& line) {
     return line.item.parameter->name == SP;
 }
 
+/// The target mode that the file gives a new block.
+std::uint8_t targetOf(const Strategy::Block& wanted) {
+    for (const auto& [line, item, value, named] : wanted.settings)
+        if (item.parameter->name == MODE_BLK && item.element <= 1)
+            return blocks::InvBitString(value[0]);
+    return AUTO;
+}
+
 /// Waits for something, but no longer than that.
 void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo) {
     for (const auto end = Clock::now() + patience; Clock::now() < end && !isSo();)
@@ -104,10 +114,17 @@ const Place* Handover::placeOf(std::uint32_t index) const {
     return place == _places.end() ? nullptr : &*place;
 }
 
+/// The link that the file has to an input, or null.
+const Wire* Handover::wireTo(std::uint32_t input) const {
+    const auto wire = std::ranges::find_if(
+        _wires, [input](const Wire& one) { return inputOf(one.link) == input; });
+    return wire == _wires.end() ? nullptr : &*wire;
+}
+
 /// Whether an input gets another source.
 bool Handover::isFedAnew(std::uint32_t input) const {
-    return std::ranges::any_of(
-        _wires, [input](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
+    const Wire* const wire = wireTo(input);
+    return wire && wire->isLate;
 }
 
 // --- new blocks ----------------------------------------------------------------------------------
@@ -161,14 +178,23 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
     });
 }
 
-/// Whether a new controller has a setpoint: from another block, or else from the file or the one of
-/// another type in whose place it is.
+/// Whether a new controller has a setpoint: in Cas from a block that does not begin where the
+/// controller is, and else from the file or the one of another type in whose place it is.
 bool Handover::hasSetpoint(const Place& place) const {
-    const std::uint32_t input = place.block->objectOf("CAS_IN").index;
-    for (const Wire& wire : _wires)
-        if (inputOf(wire.link) == input)
-            return wire.link.service != LinkService::Local || wasSetpoint(wire.link.localIndex);
-    return place.former || std::ranges::any_of(place.wanted->settings, isSetpoint);
+    const Wire* const cascade = wireTo(place.block->objectOf("CAS_IN").index);
+    if (cascade && (targetOf(*place.wanted) & CAS)) {
+        const std::uint32_t told = place.block->objectOf("BKCAL_OUT").index;
+        return cascade->link.service != LinkService::Local ||
+               wasSetpoint(cascade->link.localIndex) ||
+               std::ranges::none_of(_wires, [&](auto& one) { return one.link.localIndex == told; });
+    }
+    return (place.former && !awaitsMeasurement(*place.former)) ||
+           std::ranges::any_of(place.wanted->settings, isSetpoint);
+}
+
+/// Whether a new controller has no setpoint yet, and waits for its first measured value.
+bool Handover::awaitsMeasurement(const Block& block) const {
+    return _site.notes.waitsFor(block) == AUTO && std::isnan(_site.notes.setpointOf(block).get());
 }
 
 /// Whether it is the measurement of a controller that goes to another valve. What that has had is
@@ -177,6 +203,19 @@ bool Handover::isOfOtherLoop(const Strategy::End& input) const {
     const Block& block = *_places[input.block].block;
     const std::uint16_t told = block.type->indexOf(BKCAL_IN);
     return input.item.parameter->name == IN && told != 0 && isFedAnew(block.index + told);
+}
+
+/// The inputs by which outputs of the rack and the ladder go, perhaps through blocks that compute.
+std::set<std::uint32_t> Handover::followedInputs() const {
+    std::set<std::uint32_t> followed;
+    for (const auto& [index, link] : _site.wiring.links()) {
+        const Block* const block = _site.application.owner(inputOf(link));
+        if (block && (block->type->blockClass == blocks::BlockClass::FlexFB ||
+                      (drivesOutputs(*block->type) && (lastingTargetOf(_site, *block) & CAS))))
+            for (const std::uint32_t input : wayTo(inputOf(link)).inputs)
+                followed.insert(input);
+    }
+    return followed;
 }
 
 /// Whether it is a discrete value of 0 with which new blocks may begin.
@@ -194,15 +233,23 @@ void Handover::begin() {
             for (const auto& name : {CAS_IN_D, SP_D})
                 _firstValues.emplace(place.block->index + place.block->type->indexOf(name),
                                      Buffer{blocks::GOOD, *setpoint});
-    // Of several switches behind a new latch one that is off comes first: it must start none.
-    for (const bool isLast : {false, true})
-        for (const auto& [line, output, input] : _strategy.links)
-            if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
-                if (const auto held = heldAt(input); held && (isLast || isOff(*held)))
-                    startWith(*held, indexOf(output));
-    for (const Place& place : _places)
-        if (place.isNew && isSlave(*place.block) && !hasSetpoint(place))
-            _withoutSetpoint.push_back(*place.block);
+    // Of several inputs behind a new output one by which the plant goes comes first, and of those a
+    // switch that is off: a new latch must start none.
+    const std::set<std::uint32_t> followed = followedInputs();
+    for (const bool isAny : {false, true})
+        for (const bool isLast : {false, true})
+            for (const auto& [line, output, input] : _strategy.links)
+                if (isNew(output) && (isAny || followed.contains(indexOf(input))) &&
+                    (isNew(input) || !isOfOtherLoop(input)))
+                    if (const auto held = heldAt(input); held && (isLast || isOff(*held)))
+                        startWith(*held, indexOf(output));
+    for (const Place& place : _places) {
+        const Block& block = *place.block;
+        const bool begins =
+            _site.notes.stateOf(block) == State::HalfMade || awaitsMeasurement(block);
+        if (begins && isSlave(block) && wireTo(block.objectOf("IN").index) && !hasSetpoint(place))
+            _setpoints.emplace(block.index, NAN);
+    }
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
@@ -339,15 +386,6 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
-/// A new controller without a setpoint begins at its measured value. So does a new slave, and its
-/// driver there, when that has put out a valve's position before.
-void Handover::startControllers() {
-    for (const Block& block : _withoutSetpoint)
-        if (readModes(_site.session, block).actual == IMAN)
-            _site.session.write(block.objectOf("SP.VALUE"),
-                                _site.session.read(block.objectOf("PV.VALUE")));
-}
-
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
     if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
@@ -362,7 +400,6 @@ void Handover::awaitFirstValues() {
     await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
-    startControllers();
 }
 
 // --- cascades ------------------------------------------------------------------------------------
@@ -481,9 +518,10 @@ void Handover::hold() {
 bool Handover::hold(const Block& block, std::uint8_t mode) {
     if (const std::uint8_t awaited = _site.notes.waitsFor(block))
         return awaited == mode;
-    if (readModes(_site.session, block).target != mode)
-        return false;
     const auto first = _setpoints.find(block.index);
+    const std::uint8_t target = readModes(_site.session, block).target;
+    if (target != mode && !(isWithoutSetpoint(block) && target == (mode | CAS)))
+        return false;
     _site.notes.set(block, isNew(block.index) ? State::HalfMade : State::Waiting, mode,
                     mode != AUTO ? befloat{}
                     : first != _setpoints.end()
@@ -506,7 +544,8 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
 void Handover::holdControllers() {
     std::vector<Block> leaving;
     for (const Place& place : _places)
-        if (place.isNew || rests(place) || _site.notes.waitsFor(*place.block) ||
+        if (place.isNew || _setpoints.contains(place.block->index) || rests(place) ||
+            _site.notes.waitsFor(*place.block) ||
             std::ranges::count(_waiting, &place, &Waiting::place) > 0)
             leaving.push_back(*place.block);
     _controllers.clear();
@@ -561,9 +600,17 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
     return blocks;
 }
 
+/// Whether it is a new controller that begins at its measured value.
+bool Handover::isWithoutSetpoint(const Block& block) const {
+    const auto first = _setpoints.find(block.index);
+    return first != _setpoints.end() && std::isnan(first->second.get());
+}
+
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
 /// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
+    if (isWithoutSetpoint(block))
+        return true;
     const bool isNew = this->isNew(block.index);
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
@@ -591,6 +638,14 @@ void Handover::releaseToAuto(const Block& block) {
     const auto valueOf = [&](const char* name) {
         return _site.session.read<befloat>(block.objectOf(name)).get();
     };
+    if (std::isnan(_site.notes.setpointOf(block).get())) {
+        const std::uint8_t target = targetOf(*placeOf(block.index)->wanted);
+        const Buffer measured = _site.session.read(block.objectOf("IN"));
+        // A person may have given it one since the last download.
+        if (!isBad(measured) && (isNew(block.index) || target != AUTO || valueOf("SP.VALUE") == 0))
+            _site.session.write(block.objectOf("SP.VALUE"), Bytes(measured).subspan(1));
+        return writeTarget(_site.session, block, target);
+    }
     const befloat setpoint = std::min(
         std::max(_site.notes.setpointOf(block).get(), valueOf("SP_LO_LIM")), valueOf("SP_HI_LIM"));
     const auto isLost = [&] { return valueOf("SP.VALUE") != setpoint; };
@@ -686,19 +741,35 @@ void Handover::release() {
         releaseControllers(false);
 }
 
+/// Each as soon as it can: one above others follows them only then.
 void Handover::releaseControllers(bool isLast) {
     const auto canBegin = [this](const Block& one) {
-        return !_site.notes.waitsFor(one) || (readModes(_site.session, one).actual == MAN &&
-                                              !isBad(_site.session.read(one.objectOf("IN"))));
+        return !_site.notes.waitsFor(one) ||
+               (!isBad(_site.session.read(one.objectOf("IN"))) &&
+                (awaitsMeasurement(one) || readModes(_site.session, one).actual == MAN));
     };
-    await(HANDSHAKE * period() + (isLast ? RACK_START : RACK_START.zero()),
-          [&] { return std::ranges::all_of(_controllers, canBegin); });
-    for (const Block& one : _controllers)
-        if (const bool begins = canBegin(one); begins || isLast) {
-            if (!begins)
-                tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
+    await(HANDSHAKE * period() + (isLast ? RACK_START : RACK_START.zero()), [&] {
+        bool haveBegun = true;
+        for (const Block& one : _controllers)
+            if (!canBegin(one))
+                haveBegun = false;
+            else if (_site.notes.stateOf(one) != State::Settled)
+                release(one);
+        return haveBegun;
+    });
+    for (const Block& one : _controllers) {
+        if (!isLast || !_site.notes.waitsFor(one))
+            continue;
+        const bool goesOnWaiting =
+            awaitsMeasurement(one) &&
+            std::ranges::none_of(placeOf(one.index)->wanted->settings, isSetpoint);
+        tell(one.tag +
+             (goesOnWaiting
+                  ? " has no measured value to begin at: it waits in Man for another download"
+                  : " cannot begin yet: its setpoint follows the measured value"));
+        if (!goesOnWaiting)
             release(one);
-        }
+    }
 }
 
 } // namespace hsehost

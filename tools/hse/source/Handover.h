@@ -2,6 +2,8 @@
 //
 //     a new block      begins where the plant is: its output with what the block behind it goes by,
 //                      and what it computes from with what it is to follow (`begin`)
+//     a new controller that has no setpoint waits in Man for its first measured value, and begins
+//                      there, if need be in another download (`releaseToAuto`)
 //     a valve, slave   in Cas waits in Auto where it is when its source changes, and has the blocks
 //                      upstream follow it. It returns when the new source has values: then the
 //                      handshake of the cascade begins where it is (`plan`, `release`)
@@ -88,8 +90,10 @@ private:
     }
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
+    const Wire* wireTo(std::uint32_t input) const;
     bool isFedAnew(std::uint32_t input) const;
     void startWith(std::uint32_t source, std::uint32_t index);
+    std::set<std::uint32_t> followedInputs() const;
     bool isOff(std::uint32_t index) const;
     void feedFirst(Wire& wire);
     void startFilters();
@@ -97,8 +101,9 @@ private:
     void restart(const Block& filter, Bytes value);
     bool wasSetpoint(std::uint32_t output) const;
     bool hasSetpoint(const Place& place) const;
+    bool isWithoutSetpoint(const Block& block) const;
+    bool awaitsMeasurement(const Block& block) const;
     bool isOfOtherLoop(const Strategy::End& input) const;
-    void startControllers();
     bool bringAlong(Waiting& one);
     bool isLeftBySplitter(const Place& place) const;
     bool rests(const Place& place) const;
@@ -120,8 +125,8 @@ private:
     std::vector<Wire>& _wires;
     std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers that have one
-    std::vector<Block> _withoutSetpoint;         ///< new controllers
+    /// Of new controllers that have one. No number where they begin at their measured values.
+    std::map<std::uint32_t, befloat> _setpoints;
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };

@@ -34,7 +34,7 @@ void rest(const Site& site, const Block& block) {
     site.stopBlocks();
     site.notes.set(block, State::Resting, lastingTargetOf(site, block), positionOf(site, block));
     site.journal.writeTarget(block, blocks::OOS);
-    if (waitsForAuto) // out of service it keeps that
+    if (waitsForAuto && !std::isnan(setpoint.get())) // out of service it keeps that
         site.session.write(block.objectOf("SP.VALUE"), setpoint);
 }
 
