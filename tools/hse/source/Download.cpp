@@ -21,7 +21,6 @@
 #include "Handover.h"
 #include "Neighbours.h"
 #include "Recognition.h"
-#include "Sample.h"
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
@@ -145,6 +144,7 @@ private:
     /// that most of what the module refuses has cost them nothing.
     void change() {
         findBlocks();
+        compareSettings();
         makeBlocks();
         planWires();
         _wiring.dropUnused(); // of a download that was broken off
@@ -313,7 +313,7 @@ private:
             return;
         if (!block.isPermanent())
             tell(block.tag + " is now called " + tag);
-        place.settings->exchange();
+        place.settings->prepare();
         const Object name = block.objectOf("BLOCK.TAG");
         _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
@@ -437,71 +437,22 @@ private:
             _journal.write(block, period, joined(be32(macrocycle())));
     }
 
-    /// Compares all blocks before the first change, which may alter others.
+    /// Compares the old blocks before the first change, which may alter others, and then the new
+    /// ones.
     void compareSettings() {
         for (Place& place : _places) {
+            if (!place.block || place.settings)
+                continue;
             place.before = readModes(_session, *place.block);
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former,
-                                   exchangedWith(place));
+            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
         }
     }
 
-    /// A line goes with its tag. What a block has had by a line of its old one, and has no line for
-    /// under the new one, is as the block has it that has had that tag, or as a new block begins.
-    /// Where none has had that tag, only a block with a channel can be another device: the others
-    /// keep their lines.
-    std::vector<Strategy::Setting> exchangedWith(const Place& place) {
-        const Block& block = *place.block;
-        const auto& [line, tag, type, offset, lines, channel] = *place.wanted;
-        const auto former = std::ranges::find_if(_application.blocks(), [&](const Block& other) {
-            return other.type == type && other.tag == tag;
-        });
-        const bool hasFormer = former != _application.blocks().end();
-        std::vector<Strategy::Setting> exchanged;
-        if (place.isNew || block.tag == tag || !(hasFormer || channelOf(_session, block) != 0))
-            return exchanged;
-        const Sample sample(*type);
-        for (std::uint16_t i = 1; const auto* const parameter = type->find(i); ++i) {
-            const Item whole{parameter, i};
-            if (!parameter->isStatic || parameter->write == blocks::rules::readOnly ||
-                parameter->name == blocks::names::MODE_BLK || isBinding(whole))
-                continue;
-            const Buffer present = _session.read(block.objectOf(whole));
-            const Buffer other =
-                hasFormer ? _session.read(former->objectOf(whole)) : joined(sample.value(i));
-            Buffer next = present;
-            for (Item item = whole; item.element <= parameter->type->elements.size();
-                 ++item.element)
-                if (wasLine(block, {line, item, partOf(present, item)}))
-                    replace(next, item, partOf(other, item));
-            for (const Strategy::Setting& one : lines)
-                if (one.item.relativeIndex == i)
-                    replace(next, one.item, partOf(present, one.item));
-            if (next != present)
-                exchanged.push_back({line, whole, next});
-        }
-        return exchanged;
-    }
-
-    /// Whether the block has got the value by a line of its tag. A download that was broken off has
-    /// written lines, and noted none: so all values of a new block count, and of another one those
-    /// that the file has for the tag.
-    bool wasLine(const Block& block, const Strategy::Setting& value) const {
-        const auto isOne = [&](const Strategy::Setting& one) {
-            return one.item == value.item &&
-                   (one.value == value.value || _notes.hasLine(block, one));
-        };
-        const auto next = std::ranges::find(_strategy.blocks, block.tag, &Strategy::Block::tag);
-        return _notes.stateOf(block) == State::HalfMade || _notes.hasLine(block, value) ||
-               (next != _strategy.blocks.end() && next->type == block.type &&
-                std::ranges::any_of(next->settings, isOne));
-    }
-
-    /// A block gets its tag when it has lost what goes with the old one, and before it gets what
-    /// comes with the new one. So a download that is repeated knows which of the two it has.
+    /// A block gets its tag before it gets what comes with that. So the next download knows whose
+    /// values it may have, when this one is broken off.
     void write(Place& place) {
         rename(place);
         place.settings->write();
