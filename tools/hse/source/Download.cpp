@@ -145,6 +145,8 @@ private:
     void change() {
         findBlocks();
         compareSettings();
+        planWires();
+        requireOrder();
         makeBlocks();
         planWires();
         _wiring.dropUnused(); // of a download that was broken off
@@ -337,8 +339,10 @@ private:
 
     // --- links -----------------------------------------------------------------------------------
 
+    /// 0 for a block that is not made yet.
     std::uint32_t indexOf(const Strategy::End& end) const {
-        return _places[end.block].block->objectOf(end.item).index;
+        const std::optional<Block>& block = _places[end.block].block;
+        return block ? block->objectOf(end.item).index : 0;
     }
 
     /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
@@ -347,6 +351,7 @@ private:
     }
 
     void planWires() {
+        _wires.clear();
         for (const auto& [line, output, input] : _strategy.links)
             forLine(line, [&] {
                 _wires.push_back({.line = line,
@@ -370,8 +375,61 @@ private:
     /// Whether an input belongs to a block that goes on with what it has had.
     bool isRunning(std::uint32_t input) const {
         return std::ranges::any_of(_places, [input](const Place& place) {
-            return !place.isNew && place.block->has(input);
+            return !place.isNew && place.block && place.block->has(input);
         });
+    }
+
+    /// Whether an input or output is on or off.
+    bool isDiscrete(std::uint32_t index) {
+        return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
+    }
+
+    /// The blocks that have to go, but for those that lead on to others until then.
+    std::vector<Block> endsOfWays() const {
+        std::vector<Block> ends = _others, known;
+        const auto leadsOn = [&](const Block& block) {
+            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& one) {
+                       const LinkObject& link = one.second;
+                       return link.service == LinkService::Local && block.has(link.localIndex) &&
+                              std::ranges::none_of(known, [&](const Block& end) {
+                                  return end.has(link.remoteIndex);
+                              });
+                   });
+        };
+        do
+            known = ends;
+        while (std::erase_if(ends, leadsOn) != 0);
+        return ends;
+    }
+
+    /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
+    /// value means does not change together with the ways that it goes, nor does a measured one at
+    /// a terminal that another device gets.
+    void requireOrder() {
+        if (!_schedule.runs())
+            return;
+        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, endsOfWays());
+        for (const auto& [index, link] : _wiring.links()) {
+            const std::uint32_t input = inputOf(link);
+            const bool isLost = std::ranges::count(unwanted, index) != 0;
+            const auto isOther = [input](const Wire& wire) {
+                return wire.isLate && inputOf(wire.link) == input;
+            };
+            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
+                continue;
+            for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
+                if (!settings || !settings->changesMeaning())
+                    continue;
+                const bool isFed = block->has(input), feeds = !isFed && block->has(link.localIndex);
+                const bool isOfAnother = feeds && !isLost && block->tag != wanted->tag;
+                if (isOfAnother || ((isFed || feeds) && isDiscrete(input)))
+                    throw Failure(_application.nameOf(input) + " would " +
+                                  (isLost ? "lose its source" : "get another source") + ", and " +
+                                  wanted->tag +
+                                  " other settings for which it rests: download "
+                                  "one before the other");
+            }
+        }
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -515,8 +573,12 @@ private:
     // --- the start -------------------------------------------------------------------------------
 
     /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
-    /// new ones may have: their last values count for five macrocycles. Answers whether it is
-    /// another schedule.
+    /// new ones may have: their last values count for five macrocycles.
+    static bool runsOn(const Block& leaving) {
+        return leaving.type->blockClass != blocks::BlockClass::FBIo;
+    }
+
+    /// Answers whether it is another schedule.
     bool loadSchedule(const std::vector<Block>& leaving) {
         std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
@@ -524,8 +586,7 @@ private:
                 starts.push_back(
                     {*offset * TICKS_PER_MS, place.block->index, hse::FUNCTION_BLOCK_VFD});
         for (const Block& block : leaving)
-            if (const auto offset = _notes.offsetOf(block);
-                offset && block.type->blockClass != blocks::BlockClass::FBIo)
+            if (const auto offset = _notes.offsetOf(block); offset && runsOn(block))
                 starts.push_back(
                     {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
         return _schedule.load(macrocycle(), starts);
@@ -544,44 +605,42 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    bool hasRested(const Place& place) const {
-        return _notes.stateOf(*place.block) == State::Resting;
-    }
-    /// Whether the input is the cascade of a discrete output that has rested, and would switch it.
-    bool wouldSwitch(std::uint32_t input) const {
-        const auto place = std::ranges::find_if(
-            _places, [input](const Place& one) { return one.block->has(input); });
-        if (place == _places.end() || !hasRested(*place) ||
-            input - place->block->index != place->block->type->indexOf(blocks::names::CAS_IN_D))
-            return false;
-        const auto isOn = [&](const char* name) {
-            return _site.session.read(place->block->objectOf(name)).at(0) != 0;
-        };
-        return isOn("CAS_IN_D.VALUE") != isOn("SP_D.VALUE");
-    }
-    /// To a block that has rested, a value may mean the opposite now, and so may its own to others.
-    /// Where that is to go, it goes before the blocks run.
+    /// A number from a block that has rested may have another scale now. Where it is to go, it goes
+    /// before the blocks run.
     void separateRested() {
         _wiring.keepOnly(_wires, _others, [this](std::uint32_t output) {
-            return std::ranges::any_of(_places, [&](const Place& place) {
-                return place.block->has(output) && hasRested(place);
-            });
+            const auto isOfRested = [&](const Place& place) {
+                return place.block->has(output) && _notes.stateOf(*place.block) == State::Resting;
+            };
+            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(output);
         });
-        for (const Wire& wire : _wires)
-            if (wire.isLate && wouldSwitch(inputOf(wire.link)))
-                put(wire);
     }
 
+    /// A source comes to its new input before it leaves the old one, and what is to go goes last:
+    /// so a gate whose conditions move up or down misses none of them meanwhile.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
                 place.settings->note();
+        std::vector<const Wire*> due;
+        for (const Wire& wire : _wires)
+            if (wire.isLate && !_wiring.has(wire))
+                due.push_back(&wire);
+        while (!due.empty()) {
+            const auto leavesNone = [&](const Wire* wire) {
+                const LinkObject* const present = _wiring.sourceOf(inputOf(wire->link));
+                return !present || std::ranges::none_of(due, [&](const Wire* other) {
+                    return other != wire && sourceIn(other->link) == sourceIn(*present);
+                });
+            };
+            const auto next = std::ranges::find_if(due, leavesNone);
+            const auto place = next == due.end() ? due.begin() : next; // two that exchange theirs
+            put(**place);
+            due.erase(place);
+        }
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();
-        for (const Wire& wire : _wires)
-            if (wire.isLate)
-                put(wire);
         _handover.release();
     }
 

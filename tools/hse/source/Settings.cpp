@@ -165,12 +165,16 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     keepTemperature(site, block);
     if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
         tellDifference(*_mode);
-    _needsRest = std::ranges::any_of(_lines, [&](const Line& line) {
+    const auto needsRest = [&](const Line& line) {
         const Item& item = line.setting.item;
         if (line.duty != Duty::Write || !isSettled(item))
             return false;
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
+    };
+    _needsRest = std::ranges::any_of(_lines, needsRest);
+    _changesMeaning = std::ranges::any_of(_lines, [&](const Line& line) {
+        return line.setting.item.parameter->name != blocks::names::STATUS_OPTS && needsRest(line);
     });
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.

@@ -18,6 +18,8 @@ public:
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
+    /// Whether its values may mean something else behind that, as with every line but STATUS_OPTS.
+    bool changesMeaning() const { return _changesMeaning; }
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.
     void requireRoom() const;
@@ -108,6 +110,7 @@ private:
     std::vector<Line> _lines;         ///< all but that of the mode
     const Setting* _mode = nullptr;   ///< the line with the target mode, if any
     bool _needsRest = false;
+    bool _changesMeaning = false;
     bool _isWritten = false;
     bool _isKept = false;                   ///< by the journal, and its changes are not told yet
     bool _hasStopped = false;               ///< the block's formula
