@@ -56,8 +56,7 @@ def block(line, *settings):
 
 
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
-INVERTED = "IO_OPTS = 1"
-DOOR = block("DOOR DI at 35", "CHANNEL = 201", INVERTED)
+DOOR = block("DOOR DI at 35", "CHANNEL = 201", "IO_OPTS = 1")
 OVEN = transmitter("OVEN", 7, 36) + "\n  OUT_SCALE = 0 100 1342 2"
 SPLIT = block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto")
 BLOCKS = "".join(
@@ -81,7 +80,7 @@ BLOCKS = "".join(
         controller("PIC", 75, 90, 5),
         LOWER,
         valve("FV", 103, 145),
-        block("START DI at 25", "CHANNEL = 200"),  # a motor
+        block("START DI at 25", "CHANNEL = 200", "PV_FTIME = 0"),  # a motor
         block("TIMER STIME at 80"),
         block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
@@ -208,10 +207,11 @@ def without_override():
 
 
 def out_of_service():
-    """A setting for which a block has to go out of service."""
+    """A setting for which a block has to go out of service: options, or a scale's decimals."""
     tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
-    option = {"AI": "STATUS_OPTS = 8", "AO": "IO_OPTS = 0x10", "PID": "CONTROL_OPTS = 0x0A"}[type]
-    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
+    if type == "PID":
+        return [(re.compile(rf"(?m)^(block {tag} .*)$"), r"\1\n  CONTROL_OPTS = 0x0A")]
+    return [(re.compile(rf"(?m)^(block {tag} .*\n(?:  .*\n)*?  XD_SCALE = .*) \d$"), r"\1 0")]
 
 
 def other_contact():
@@ -223,16 +223,15 @@ def other_contact():
 
 def other_transmitter():
     """A dial that limits a valve, at the terminal of the oven."""
-    link = "link LOWER.OUT "
-    dial = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2"
+    dial, link = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2", "link LOWER.OUT "
     return [(OVEN, dial), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
 
 
-def moved(tag, terminal):
-    """An input with another tag and terminal. Its own terminal gets another device."""
+def moved(tag, terminal, setting, other):
+    """An input with another tag and terminal. Its own gets a device with another setting."""
 
     def both(found):
-        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ")
+        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ").replace(setting, other)
         new = found[0].replace(f"block {tag} ", f"block {tag}_1 ")
         return old + re.sub("CHANNEL = .*", f"CHANNEL = {terminal}", new)
 
@@ -262,8 +261,8 @@ EDITS = {
     "no override": without_override,
     "another contact": other_contact,
     "another transmitter": other_transmitter,
-    "a contact at another terminal": lambda: moved("START", 203),
-    "a transmitter at another terminal": lambda: moved("PT", 6),
+    "a contact at another terminal": lambda: moved("START", 203, "PV_FTIME = 0", "PV_FTIME = 1"),
+    "a transmitter at another terminal": lambda: moved("PT", 6, "L_TYPE = 2", "L_TYPE = 2\n  LOW_CUT = 1"),
     "no loop": lambda: without(*"QT FT PT HEAD CURVE QIC FIC PIC LOWER FV".split()),
     "a shorter curve": lambda: [(" 80 200", " 200")],
     "a module less": lambda: [("8Temp 8DI", "8Temp")],
@@ -870,7 +869,7 @@ class BlockEdits(ExampleTest):
     def test_a_motor_stays_off_when_the_terminal_of_its_button_changes_hands(self):
         """Its latch would keep the first value that is another device's."""
         start = block("START DI at 25", "CHANNEL = 200")
-        door = block("DOOR DI at 190", "IO_OPTS = 1", "CHANNEL = 200")
+        door = block("DOOR DI at 199", "IO_OPTS = 1", "CHANNEL = 200")
         changes = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
         file = edited(KNOWN, [*changes, ("link START.", "link START_1.")])
         self.shell("qkrm-hse download -", KNOWN)

@@ -384,52 +384,37 @@ private:
         return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
     }
 
-    /// The blocks that have to go, but for those that lead on to others until then.
-    std::vector<Block> endsOfWays() const {
-        std::vector<Block> ends = _others, known;
-        const auto leadsOn = [&](const Block& block) {
-            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& one) {
-                       const LinkObject& link = one.second;
-                       return link.service == LinkService::Local && block.has(link.localIndex) &&
-                              std::ranges::none_of(known, [&](const Block& end) {
-                                  return end.has(link.remoteIndex);
-                              });
-                   });
-        };
-        do
-            known = ends;
-        while (std::erase_if(ends, leadsOn) != 0);
-        return ends;
-    }
-
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
-    /// value means does not change together with the ways that it goes, nor does a measured one at
-    /// a terminal that another device gets.
+    /// value means does not change together with its ways. Nor does a measured one of a device that
+    /// gets another one's terminal.
     void requireOrder() {
         if (!_schedule.runs())
             return;
-        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, endsOfWays());
-        for (const auto& [index, link] : _wiring.links()) {
-            const std::uint32_t input = inputOf(link);
-            const bool isLost = std::ranges::count(unwanted, index) != 0;
-            const auto isOther = [input](const Wire& wire) {
-                return wire.isLate && inputOf(wire.link) == input;
-            };
-            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
-                continue;
+        std::vector<Block> leaving = _others;
+        std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
+            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
+                       return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
+                   });
+        });
+        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
+        for (const auto& [index, link] : _wiring.links())
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
-                if (!settings || !settings->changesMeaning())
-                    continue;
-                const bool isFed = block->has(input), feeds = !isFed && block->has(link.localIndex);
-                const bool isOfAnother = feeds && !isLost && block->tag != wanted->tag;
-                if (isOfAnother || ((isFed || feeds) && isDiscrete(input)))
+                const std::uint32_t input = inputOf(link);
+                const bool isLost = std::ranges::count(unwanted, index) != 0;
+                const bool isFed = block && block->has(input);
+                const bool feeds = block && !isFed && block->has(link.localIndex);
+                const auto isOther = [input](const Wire& wire) {
+                    return wire.isLate && inputOf(wire.link) == input;
+                };
+                if (input != 0 && (isFed || feeds) && settings->changesMeaning() &&
+                    (isLost || std::ranges::any_of(_wires, isOther)) &&
+                    (isDiscrete(input) || (feeds && !isLost && block->tag != wanted->tag)))
                     throw Failure(_application.nameOf(input) + " would " +
                                   (isLost ? "lose its source" : "get another source") + ", and " +
                                   wanted->tag +
                                   " other settings for which it rests: download "
                                   "one before the other");
             }
-        }
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {

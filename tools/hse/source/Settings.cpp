@@ -146,8 +146,9 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
-    const bool hasTerminal = wanted.channel.value_or(0) != 0;
-    if (!isNew && hasTerminal && block.tag != wanted.tag)
+    const bool hasDevice = // and no whole module
+        wanted.channel.value_or(0) != 0 && !measuresTemperatures(*block.type);
+    if (!isNew && hasDevice && block.tag != wanted.tag)
         requireMeaning();
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
@@ -194,11 +195,7 @@ void Settings::requireMeaning() {
     for (std::uint16_t i = blocks::COMMON_PARAMETERS;
          const blocks::Parameter* const parameter = _block.type->find(i); ++i) {
         const Item item{parameter, i};
-        const bool isOfReader = // a temperature has the scale of the block that reads it
-            measuresTemperatures(*_block.type) &&
-            parameter->type == &blocks::TypeOf<blocks::Scale>::value;
-        if (!isSettled(item) || isBinding(item) || isOfReader ||
-            sample.isWrittenIn(i, blocks::AUTO))
+        if (!isSettled(item) || isBinding(item) || sample.isWrittenIn(i, blocks::AUTO))
             continue;
         Buffer present = _site.session.read(_block.objectOf(item)), next = joined(sample.value(i));
         for (std::size_t line = 0; line < _known.size(); ++line)
