@@ -44,6 +44,7 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
+constexpr char MIXED[] = " other settings for which it rests: download one before the other";
 constexpr char OUTDATED[] = "the ladder has just got other block lines";
 
 class Download {
@@ -397,24 +398,25 @@ private:
                    });
         });
         const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
-        for (const auto& [index, link] : _wiring.links())
+        for (const auto& [index, link] : _wiring.links()) {
+            const std::uint32_t input = inputOf(link);
+            const bool isLost = std::ranges::count(unwanted, index) != 0;
+            const auto isOther = [input](const Wire& wire) {
+                return wire.isLate && inputOf(wire.link) == input;
+            };
+            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
+                continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
-                const std::uint32_t input = inputOf(link);
-                const bool isLost = std::ranges::count(unwanted, index) != 0;
-                const bool isFed = block && block->has(input);
-                const bool feeds = block && !isFed && block->has(link.localIndex);
-                const auto isOther = [input](const Wire& wire) {
-                    return wire.isLate && inputOf(wire.link) == input;
-                };
-                if (input != 0 && (isFed || feeds) && settings->changesMeaning() &&
-                    (isLost || std::ranges::any_of(_wires, isOther)) &&
-                    (isDiscrete(input) || (feeds && !isLost && block->tag != wanted->tag)))
+                if (!block || !settings->changesMeaning() ||
+                    !(block->has(input) || block->has(link.localIndex)))
+                    continue;
+                if (isDiscrete(input) ||
+                    (!isLost && !block->has(input) && block->tag != wanted->tag))
                     throw Failure(_application.nameOf(input) + " would " +
                                   (isLost ? "lose its source" : "get another source") + ", and " +
-                                  wanted->tag +
-                                  " other settings for which it rests: download "
-                                  "one before the other");
+                                  wanted->tag + MIXED);
             }
+        }
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
