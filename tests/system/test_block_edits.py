@@ -920,6 +920,15 @@ class BlockEdits(ExampleTest):
                 self.assertIn(refusal, result.stderr)
                 self.assertEqual(result.returncode, 1 if refusal else 0, result.stderr)
 
+    def test_a_valve_stays_where_it_is_when_a_dial_that_limits_it_becomes_another_transmitter(self):
+        """Its number has another scale before a new lag has its first value."""
+        self.shell("qkrm-rack set 7 90%")
+        links = "link LIC.OUT LOWER.IN_1\nlink LOWER.OUT LV.CAS_IN\n"
+        file = self.start_loop().replace("link LIC.OUT LV.CAS_IN\n", f"{LOWER}\n{links}")
+        dial = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2\nlink DIAL.OUT LOWER.IN_3\n"
+        self.download(file + dial)
+        self.download(edited(file + OVEN + "\n", between("LT.OUT", "LIC.IN", "SLLAG")))
+
     def test_a_gate_misses_no_condition_that_moves(self):
         """Up or down, though each link takes its time, and while the one that is off rests."""
 
