@@ -56,8 +56,7 @@ def block(line, *settings):
 
 
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
-INVERTED = "IO_OPTS = 1"
-DOOR = block("DOOR DI at 35", "CHANNEL = 201", INVERTED)
+DOOR = block("DOOR DI at 35", "CHANNEL = 201", "IO_OPTS = 1")
 OVEN = transmitter("OVEN", 7, 36) + "\n  OUT_SCALE = 0 100 1342 2"
 SPLIT = block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto")
 BLOCKS = "".join(
@@ -81,7 +80,7 @@ BLOCKS = "".join(
         controller("PIC", 75, 90, 5),
         LOWER,
         valve("FV", 103, 145),
-        block("START DI at 25", "CHANNEL = 200"),  # a motor
+        block("START DI at 25", "CHANNEL = 200", "PV_FTIME = 0"),  # a motor
         block("TIMER STIME at 80"),
         block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
@@ -208,30 +207,31 @@ def without_override():
 
 
 def out_of_service():
-    """A setting for which a block has to go out of service."""
+    """A setting for which a block has to go out of service: options, or a scale's decimals."""
     tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
-    option = {"AI": "STATUS_OPTS = 8", "AO": "IO_OPTS = 0x10", "PID": "CONTROL_OPTS = 0x0A"}[type]
-    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
+    if type == "PID":
+        return [(re.compile(rf"(?m)^(block {tag} .*)$"), r"\1\n  CONTROL_OPTS = 0x0A")]
+    return [(re.compile(rf"(?m)^(block {tag} .*\n(?:  .*\n)*?  XD_SCALE = .*) \d$"), r"\1 0")]
 
 
 def other_contact():
     """The button of a new pump, at the terminal of the door."""
-    button = block("BUTTON DI at 35", "CHANNEL = 201")
+    button = block("BUTTON DI at 35", "CHANNEL = 201", "IO_OPTS = 0")
     pump = block("PUMP DO at 152", "CHANNEL = 301").replace("Auto", "Cas+Auto")
     return [(DOOR, f"{button}{pump}\nlink BUTTON.OUT_D PUMP.CAS_IN_D")]
 
 
 def other_transmitter():
     """A dial that limits a valve, at the terminal of the oven."""
-    link = "link LOWER.OUT "
-    return [(OVEN, transmitter("DIAL", 7, 36)), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
+    dial, link = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2", "link LOWER.OUT "
+    return [(OVEN, dial), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
 
 
-def moved(tag, terminal, option):
-    """An input with another tag and terminal. Its own terminal gets a device with this option."""
+def moved(tag, terminal, setting, other):
+    """An input with another tag and terminal. Its own gets a device with another setting."""
 
     def both(found):
-        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ") + f"  {option}\n"
+        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ").replace(setting, other)
         new = found[0].replace(f"block {tag} ", f"block {tag}_1 ")
         return old + re.sub("CHANNEL = .*", f"CHANNEL = {terminal}", new)
 
@@ -261,8 +261,8 @@ EDITS = {
     "no override": without_override,
     "another contact": other_contact,
     "another transmitter": other_transmitter,
-    "a contact at another terminal": lambda: moved("START", 203, INVERTED),
-    "a transmitter at another terminal": lambda: moved("PT", 6, "OUT_SCALE = 400 0 1342 2"),
+    "a contact at another terminal": lambda: moved("START", 203, "PV_FTIME = 0", "PV_FTIME = 1"),
+    "a transmitter at another terminal": lambda: moved("PT", 6, "L_TYPE = 2", "L_TYPE = 2\n  LOW_CUT = 1"),
     "no loop": lambda: without(*"QT FT PT HEAD CURVE QIC FIC PIC LOWER FV".split()),
     "a shorter curve": lambda: [(" 80 200", " 200")],
     "a module less": lambda: [("8Temp 8DI", "8Temp")],
@@ -860,6 +860,7 @@ class BlockEdits(ExampleTest):
             ([("link LT.OUT LIC.IN\n", second)], *tags_of(KNOWN)),
             ([("link LT.OUT LIC.IN\n", second), ("publish FT.OUT\n", "")], "LT", "QT", "FT"),
             ([("CHANNEL = 100\n", "CHANNEL = 101\n")], "LT", "PROGRAM", "LIC"),
+            ([("link LT.OUT LIC.IN\n", transmitter("SPARE", 2, 20) + "\nlink SPARE.OUT LIC.IN\n")], "LT"),
             ([("LT.OUT HIGHER.IN_1", "LT.OUT HIGHER.IN_3")], "LT", "QT"),
             ([("HIGHER.IN_1\nlink QT", "HIGHER.IN_2\nlink QT"), ("QT.OUT HIGHER.IN_2", "QT.OUT HIGHER.IN_1")], "LT", "QT"),
             ([("LIC.OUT LV", "LIC.OUT FV"), ("FIC.OUT FV", "FIC.OUT LV")], "LT", "QT", "FT"),
@@ -868,6 +869,13 @@ class BlockEdits(ExampleTest):
         ):
             with self.subTest(changes=changes, tags=tags):
                 self.assert_are_known(changes + new_tags(*tags))
+
+    def test_a_transmitter_that_the_ladder_reads_may_get_another_tag(self):
+        self.shell("qkrm-host download - && qkrm-host run", "block AI FS1 B1\n_END")
+        file = KNOWN + block("LOGIC 1131 at 90") + "\nlink LT.OUT LOGIC.FFB_AI_1\n"
+        self.shell("qkrm-hse download -", file)
+        said = self.shell("qkrm-hse download -", edited(file, new_tags("LT")))
+        self.assertIn("LT is now called NEW_LT\n", said)
 
     def test_another_device_or_loop_has_nothing_of_the_one_before(self):
         """Though it has the same valve, transmitter or buttons."""
@@ -887,29 +895,94 @@ class BlockEdits(ExampleTest):
     def test_a_motor_stays_off_when_the_terminal_of_its_button_changes_hands(self):
         """Its latch would keep the first value that is another device's."""
         start = block("START DI at 25", "CHANNEL = 200")
-        door = block("DOOR DI at 25", "IO_OPTS = 1", "CHANNEL = 200")
-        door = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
-        door.append(("link START.", "link START_1."))
-        self.assert_are_known(door)
-        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
-        button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "PV_FTIME = 1"), ("link START_1", "link START_2")]
-        self.shell("qkrm-hse download -", edited(KNOWN, door + button))
-        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
+        door = block("DOOR DI at 199", "IO_OPTS = 1", "CHANNEL = 200")
+        changes = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
+        file = edited(KNOWN, [*changes, ("link START.", "link START_1.")])
+        self.shell("qkrm-hse download -", KNOWN)
+        result = self.try_shell("qkrm-hse download -", file)
+        reason = "LATCH.SET_IN would get another source, and DOOR other settings for which it rests: "
+        self.assertIn(f"{reason}download one before the other; the module goes on as before", result.stderr)
+        button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "IO_OPTS = 0\n  PV_FTIME = 1")]
+        button.append(("link START_1", "link START_2"))  # which rests, and runs last
+        for text in file.replace("IO_OPTS = 1", "IO_OPTS = 0"), file, edited(file, button):
+            self.shell("qkrm-hse download -", text)
+            self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
 
     def test_a_motor_stays_off_when_it_gets_the_terminal_of_an_inverted_one(self):
         """Its own latch is new, and may be bad. What the one before was sent means the opposite."""
         self.shell("qkrm-rack set 200 on")
-        pump = block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
-        vent = pump.replace("PUMP DO at 155", "VENT DO at 155\n  IO_OPTS = 1")
+        pump = block("PUMP DO at 155", "IO_OPTS = 0", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        vent = KNOWN + pump.replace("PUMP", "VENT").replace("= 0", "= 1") + "\n"
         latch = block("IDLE FFET at 81") + pump + "\nlink IDLE.OUT_D PUMP.CAS_IN_D\n"
         buttons = "link STOP.OUT_D IDLE.SET_IN\nlink STOP.OUT_D IDLE.RESET_IN\n"
         for file in KNOWN + latch, KNOWN + latch + buttons:
-            self.shell("qkrm-hse download -", f"{KNOWN}{vent}\nlink START.OUT_D VENT.CAS_IN_D\n")
+            for text in KNOWN, f"{vent}link START.OUT_D VENT.CAS_IN_D\n":
+                self.shell("qkrm-hse download -", text)
             trace = Trace(self, wait=False)
-            self.shell("qkrm-hse download -", file)
+            result = self.try_shell("qkrm-hse download -", file)
+            self.assertIn("VENT.CAS_IN_D would get another source, and PUMP other settings", result.stderr)
+            for text in vent, file:
+                self.shell("qkrm-hse download -", text)
             time.sleep(1)
             trace.stop()
             self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
+
+    def test_what_a_value_means_changes_before_or_after_its_way(self):
+        """Where its reader is a running one, and the setting turns or scales it."""
+        self.shell("qkrm-hse download -", KNOWN)
+        inverted = [("CHANNEL = 200", "IO_OPTS = 1\n  STATUS_OPTS = 0\n  CHANNEL = 200")]
+        latch = block("LATCH FFET at 80"), "link START.OUT_D LATCH.SET_IN\nlink STOP.OUT_D LATCH.RESET_IN\n"
+        without_latch = [*((text, "") for text in latch), ("LATCH.OUT_D", "STOP.OUT_D")]
+        oven = transmitter("LT", 2, 0) + transmitter("OVEN", 1, 0) + "\n  OUT_SCALE = 0 100 1342 2"
+        new = [(transmitter("LT", 1, 0), oven.replace("LT", "LT_2")), ("LT.OUT", "LT_2.OUT")]
+        for changes, refusal in (
+            (inverted + without_latch, "LATCH.SET_IN would lose its source, and START other settings"),
+            (new, "LIC.IN would get another source, and OVEN other settings"),
+            ([("CHANNEL = 200", "STATUS_OPTS = 8\n  CHANNEL = 200"), ("START.OUT_D", "STOP.OUT_D")], ""),
+            (new_tags("START") + inverted + without("LATCH", "MOTOR"), ""),
+        ):
+            with self.subTest(changes=changes):
+                result = self.try_shell("qkrm-hse download -", edited(KNOWN, changes))
+                self.assertIn(refusal, result.stderr)
+                self.assertEqual(result.returncode, 1 if refusal else 0, result.stderr)
+
+    def test_a_valve_stays_where_it_is_when_a_dial_that_limits_it_becomes_another_transmitter(self):
+        """Its number has another scale before a new lag has its first value."""
+        self.shell("qkrm-rack set 7 90%")
+        links = "link LIC.OUT LOWER.IN_1\nlink LOWER.OUT LV.CAS_IN\n"
+        file = self.start_loop().replace("link LIC.OUT LV.CAS_IN\n", f"{LOWER}\n{links}")
+        dial = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2\nlink DIAL.OUT LOWER.IN_3\n"
+        self.download(file + dial)
+        self.download(edited(file + OVEN + "\n", between("LT.OUT", "LIC.IN", "SLLAG")))
+
+    def test_a_gate_misses_no_condition_that_moves(self):
+        """Up or down, though each link takes its time, and while the one that is off rests."""
+
+        def passes(datagram, to_module):
+            LOCAL, LINKS = 1, range(19200, 19968)
+            if to_module and is_write(datagram) and int.from_bytes(datagram[12:16], "big") in LINKS:
+                time.sleep(0.3 * (datagram[28] == LOCAL or not any(datagram[16:32])))
+            return True
+
+        def gate(tags, options):
+            file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
+            for number, tag in enumerate("ABC"):
+                file += block(f"{tag} DI at 0", f"CHANNEL = 20{number}", f"STATUS_OPTS = {options}")
+            file += block("GATE STIME at 20", "COMB_TYPE = 0") + "\nlink GATE.OUT_D MOTOR.CAS_IN_D\n"
+            file += block("MOTOR DO at 40", "CHANNEL = 300").replace("Auto", "Cas+Auto") + "\n"
+            return file + "".join(f"link {tag}.OUT_D GATE.IN_D{i}\n" for i, tag in enumerate(tags, 1))
+
+        relay = Relay(self, passes=passes)
+        for off, before, after, options in (1, "BC", "ABC", 0), (2, "ABC", "BC", 0), (2, "ABC", "BC", 8):
+            with self.subTest(after=after, options=options):
+                switches = (f"qkrm-rack set 20{i} {'off' if i == off else 'on'}" for i in range(3))
+                self.shell("; ".join(switches))
+                self.shell("qkrm-hse download -", gate(before, 0))
+                self.expect("qkrm-hse read MOTOR.CAS_IN_D MOTOR.MODE_BLK.ACTUAL", ["... = Good... 0", "... = Cas"])
+                trace = Trace(self, wait=False)
+                self.try_shell(f"qkrm-hse --module={relay.address} download -", gate(after, options))
+                trace.stop()
+                self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
 
     def test_a_new_latch_starts_no_motor_that_stands(self):
         """Though another one behind it runs."""

@@ -53,15 +53,15 @@ NOT_TAKEN = {
     "L_TYPE = 1": ("L_TYPE = 1\n  IO_OPTS = 0x0001",),
 }
 
-# Valves, motors and transmitters, with lines that the others of their type lack.
+# Valves, motors and transmitters, with all that says what their values mean.
 DEVICES = {
-    "V1": "AO at 60\n  IO_OPTS = 0x0020\n  SP_HI_LIM = 90",
-    "V2": "AO at 60\n  PV_SCALE = 50 0 1342 1",
-    "V3": "AO at 60",
+    "V1": "AO at 60\n  IO_OPTS = 0x0020\n  PV_SCALE = 100 0 1342 2\n  SP_HI_LIM = 90",
+    "V2": "AO at 60\n  IO_OPTS = 0\n  PV_SCALE = 50 0 1342 1",
+    "V3": "AO at 60\n  IO_OPTS = 0\n  PV_SCALE = 100 0 1342 2",
     "M1": "DO at 60\n  IO_OPTS = 0x0001",
-    "M2": "DO at 60",
-    "T1": "AI at 50\n  OUT_SCALE.EU_100 = 200\n  ALERT_KEY = 7",
-    "T2": "AI at 50",
+    "M2": "DO at 60\n  IO_OPTS = 0",
+    "T1": "AI at 50\n  OUT_SCALE.EU_100 = 200\n  L_TYPE = 2\n  HI_LIM = 150",
+    "T2": "AI at 50\n  OUT_SCALE.EU_100 = 100\n  L_TYPE = 1",
 }
 
 
@@ -169,7 +169,7 @@ class BlockLines(ExampleTest):
         first = devices(V1=100, V2=101, V3=102, M1=300, M2=301)
         exchanged = devices(V1=102, V2=101, V3=100, M1=301, M2=300)
         turned = devices(V1=102, V2=100, V3=101, M1=301, M2=300)
-        names = "V2.SP_HI_LIM V2.IO_OPTS V3.SP_HI_LIM V3.IO_OPTS V3.PV_SCALE M2.IO_OPTS"
+        names = "V2.IO_OPTS V2.PV_SCALE V3.IO_OPTS V3.PV_SCALE M2.IO_OPTS"
         relay, download_and_die = self.dying_tool()
 
         def assert_has_all(file):
@@ -185,30 +185,39 @@ class BlockLines(ExampleTest):
                 broken.BrokenDownloads.download(self, relay, file)
                 assert_has_all(file)
         self.download(first)
-        self.shell("qkrm-hse write V3.SP_HI_LIM=95")  # V1 has a line for that
-        values = self.read(names)
         self.refuse(exchanged + "  SHED_OPT = 99", "out of range")
         for file in first, exchanged, devices(V2=101, V3=102, M2=301):
             with self.subTest(file=file):
                 self.download(file)
                 assert_has_all(file)
 
-    def test_another_device_at_a_terminal_has_no_line_of_the_one_before(self):
-        """Also when the tool has died with the new file, or with the first one. What an operator has
-        set stays, and the ALERT_KEY, which no host can take away."""
+    def test_the_file_says_what_the_values_of_another_device_at_a_terminal_mean(self):
+        """What an operator has changed of that does not hold for it, but limits stay. So it is when the
+        tool has died with the file, or with the one before."""
         before, file = devices(V1=100, M1=300, T1=1), devices(V3=100, M2=300, T2=1)
-        names = "V3.IO_OPTS V3.SP_HI_LIM M2.IO_OPTS T2.OUT_SCALE.EU_100"
+        names = "V3.IO_OPTS M2.IO_OPTS T2.OUT_SCALE.EU_100 T2.L_TYPE"
+        values = ["0x0000", "0x0000", "100", "1"]
         self.download(before)
-        self.shell("qkrm-hse write V1.SP_RATE_UP=5")
+        for line, missing in {
+            "  IO_OPTS = 0\n  PV_SCALE": "V3 gets the terminal of V1, .*: IO_OPTS;",
+            "  L_TYPE = 1\n": "T2 gets the terminal of T1, .*: L_TYPE;",
+            "  OUT_SCALE.EU_100 = 100\n  L_TYPE = 1": "T2 gets .* otherwise than a new block: OUT_SCALE, L_TYPE;",
+        }.items():
+            self.refuse(file.replace(line, "  PV_SCALE" if "PV" in line else ""), missing)
+        self.shell("qkrm-hse write V1.SP_RATE_UP=5 T1.HI_LIM=180")
         self.download(file)
-        self.assertEqual(self.read(f"{names} V3.SP_RATE_UP T2.ALERT_KEY"), ["0x0000", "100", "0x0000", "100", "5", "7"])
+        self.assertEqual(self.read(f"{names} V3.SP_HI_LIM V3.SP_RATE_UP T2.HI_LIM"), [*values, "90", "5", "180"])
+        self.shell("qkrm-hse write M2.MODE_BLK.TARGET=OOS")
+        self.shell("qkrm-hse write M2.IO_OPTS=1")
+        self.download(file.replace("M2", "M3"))
+        self.assertEqual(self.read("M3.IO_OPTS"), ["0x0000"])
         relay, download_and_die = self.dying_tool()
         for first, second, writes in (before, file, 3), (before, file, 8), (devices(V2=101), before, 26):
             with self.subTest(writes=writes):
                 self.download(first)
                 self.assertTrue(download_and_die(second, writes))
                 broken.BrokenDownloads.download(self, relay, file)
-                self.assertEqual(self.read(names), ["0x0000", "100", "0x0000", "100"])
+                self.assertEqual(self.read(names), values)
 
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)

@@ -21,7 +21,6 @@
 #include "Handover.h"
 #include "Neighbours.h"
 #include "Recognition.h"
-#include "Sample.h"
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
@@ -45,6 +44,7 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
+constexpr char MIXED[] = " other settings for which it rests: download one before the other";
 constexpr char OUTDATED[] = "the ladder has just got other block lines";
 
 class Download {
@@ -145,6 +145,9 @@ private:
     /// that most of what the module refuses has cost them nothing.
     void change() {
         findBlocks();
+        compareSettings();
+        planWires();
+        requireOrder();
         makeBlocks();
         planWires();
         _wiring.dropUnused(); // of a download that was broken off
@@ -313,7 +316,7 @@ private:
             return;
         if (!block.isPermanent())
             tell(block.tag + " is now called " + tag);
-        place.settings->exchange();
+        place.settings->prepare();
         const Object name = block.objectOf("BLOCK.TAG");
         _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
@@ -337,8 +340,10 @@ private:
 
     // --- links -----------------------------------------------------------------------------------
 
+    /// 0 for a block that is not made yet.
     std::uint32_t indexOf(const Strategy::End& end) const {
-        return _places[end.block].block->objectOf(end.item).index;
+        const std::optional<Block>& block = _places[end.block].block;
+        return block ? block->objectOf(end.item).index : 0;
     }
 
     /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
@@ -347,6 +352,7 @@ private:
     }
 
     void planWires() {
+        _wires.clear();
         for (const auto& [line, output, input] : _strategy.links)
             forLine(line, [&] {
                 _wires.push_back({.line = line,
@@ -370,8 +376,47 @@ private:
     /// Whether an input belongs to a block that goes on with what it has had.
     bool isRunning(std::uint32_t input) const {
         return std::ranges::any_of(_places, [input](const Place& place) {
-            return !place.isNew && place.block->has(input);
+            return !place.isNew && place.block && place.block->has(input);
         });
+    }
+
+    /// Whether an input or output is on or off.
+    bool isDiscrete(std::uint32_t index) {
+        return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
+    }
+
+    /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
+    /// value means does not change together with its ways. Nor does a measured one of a device that
+    /// gets another one's terminal.
+    void requireOrder() {
+        if (!_schedule.runs())
+            return;
+        std::vector<Block> leaving = _others;
+        std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
+            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
+                       return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
+                   });
+        });
+        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
+        for (const auto& [index, link] : _wiring.links()) {
+            const std::uint32_t input = inputOf(link);
+            const bool isLost = std::ranges::count(unwanted, index) != 0;
+            const auto isOther = [input](const Wire& wire) {
+                return wire.isLate && inputOf(wire.link) == input;
+            };
+            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
+                continue;
+            for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
+                if (!block || !settings->changesMeaning() ||
+                    !(block->has(input) || block->has(link.localIndex)))
+                    continue;
+                if (isDiscrete(input) ||
+                    (!isLost && !block->has(input) && block->tag != wanted->tag))
+                    throw Failure(_application.nameOf(input) + " would " +
+                                  (isLost ? "lose its source" : "get another source") + ", and " +
+                                  wanted->tag + MIXED);
+            }
+        }
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -437,71 +482,22 @@ private:
             _journal.write(block, period, joined(be32(macrocycle())));
     }
 
-    /// Compares all blocks before the first change, which may alter others.
+    /// Compares the old blocks before the first change, which may alter others, and then the new
+    /// ones.
     void compareSettings() {
         for (Place& place : _places) {
+            if (!place.block || place.settings)
+                continue;
             place.before = readModes(_session, *place.block);
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former,
-                                   exchangedWith(place));
+            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
         }
     }
 
-    /// A line goes with its tag. What a block has had by a line of its old one, and has no line for
-    /// under the new one, is as the block has it that has had that tag, or as a new block begins.
-    /// Where none has had that tag, only a block with a channel can be another device: the others
-    /// keep their lines.
-    std::vector<Strategy::Setting> exchangedWith(const Place& place) {
-        const Block& block = *place.block;
-        const auto& [line, tag, type, offset, lines, channel] = *place.wanted;
-        const auto former = std::ranges::find_if(_application.blocks(), [&](const Block& other) {
-            return other.type == type && other.tag == tag;
-        });
-        const bool hasFormer = former != _application.blocks().end();
-        std::vector<Strategy::Setting> exchanged;
-        if (place.isNew || block.tag == tag || !(hasFormer || channelOf(_session, block) != 0))
-            return exchanged;
-        const Sample sample(*type);
-        for (std::uint16_t i = 1; const auto* const parameter = type->find(i); ++i) {
-            const Item whole{parameter, i};
-            if (!parameter->isStatic || parameter->write == blocks::rules::readOnly ||
-                parameter->name == blocks::names::MODE_BLK || isBinding(whole))
-                continue;
-            const Buffer present = _session.read(block.objectOf(whole));
-            const Buffer other =
-                hasFormer ? _session.read(former->objectOf(whole)) : joined(sample.value(i));
-            Buffer next = present;
-            for (Item item = whole; item.element <= parameter->type->elements.size();
-                 ++item.element)
-                if (wasLine(block, {line, item, partOf(present, item)}))
-                    replace(next, item, partOf(other, item));
-            for (const Strategy::Setting& one : lines)
-                if (one.item.relativeIndex == i)
-                    replace(next, one.item, partOf(present, one.item));
-            if (next != present)
-                exchanged.push_back({line, whole, next});
-        }
-        return exchanged;
-    }
-
-    /// Whether the block has got the value by a line of its tag. A download that was broken off has
-    /// written lines, and noted none: so all values of a new block count, and of another one those
-    /// that the file has for the tag.
-    bool wasLine(const Block& block, const Strategy::Setting& value) const {
-        const auto isOne = [&](const Strategy::Setting& one) {
-            return one.item == value.item &&
-                   (one.value == value.value || _notes.hasLine(block, one));
-        };
-        const auto next = std::ranges::find(_strategy.blocks, block.tag, &Strategy::Block::tag);
-        return _notes.stateOf(block) == State::HalfMade || _notes.hasLine(block, value) ||
-               (next != _strategy.blocks.end() && next->type == block.type &&
-                std::ranges::any_of(next->settings, isOne));
-    }
-
-    /// A block gets its tag when it has lost what goes with the old one, and before it gets what
-    /// comes with the new one. So a download that is repeated knows which of the two it has.
+    /// A block gets its tag before it gets what comes with that. So the next download knows whose
+    /// values it may have, when this one is broken off.
     void write(Place& place) {
         rename(place);
         place.settings->write();
@@ -564,8 +560,12 @@ private:
     // --- the start -------------------------------------------------------------------------------
 
     /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
-    /// new ones may have: their last values count for five macrocycles. Answers whether it is
-    /// another schedule.
+    /// new ones may have: their last values count for five macrocycles.
+    static bool runsOn(const Block& leaving) {
+        return leaving.type->blockClass != blocks::BlockClass::FBIo;
+    }
+
+    /// Answers whether it is another schedule.
     bool loadSchedule(const std::vector<Block>& leaving) {
         std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
@@ -573,8 +573,7 @@ private:
                 starts.push_back(
                     {*offset * TICKS_PER_MS, place.block->index, hse::FUNCTION_BLOCK_VFD});
         for (const Block& block : leaving)
-            if (const auto offset = _notes.offsetOf(block);
-                offset && block.type->blockClass != blocks::BlockClass::FBIo)
+            if (const auto offset = _notes.offsetOf(block); offset && runsOn(block))
                 starts.push_back(
                     {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
         return _schedule.load(macrocycle(), starts);
@@ -593,44 +592,42 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    bool hasRested(const Place& place) const {
-        return _notes.stateOf(*place.block) == State::Resting;
-    }
-    /// Whether the input is the cascade of a discrete output that has rested, and would switch it.
-    bool wouldSwitch(std::uint32_t input) const {
-        const auto place = std::ranges::find_if(
-            _places, [input](const Place& one) { return one.block->has(input); });
-        if (place == _places.end() || !hasRested(*place) ||
-            input - place->block->index != place->block->type->indexOf(blocks::names::CAS_IN_D))
-            return false;
-        const auto isOn = [&](const char* name) {
-            return _site.session.read(place->block->objectOf(name)).at(0) != 0;
-        };
-        return isOn("CAS_IN_D.VALUE") != isOn("SP_D.VALUE");
-    }
-    /// To a block that has rested, a value may mean the opposite now, and so may its own to others.
-    /// Where that is to go, it goes before the blocks run.
+    /// A number from a block that has rested may have another scale now. Where it is to go, it goes
+    /// before the blocks run.
     void separateRested() {
         _wiring.keepOnly(_wires, _others, [this](std::uint32_t output) {
-            return std::ranges::any_of(_places, [&](const Place& place) {
-                return place.block->has(output) && hasRested(place);
-            });
+            const auto isOfRested = [&](const Place& place) {
+                return place.block->has(output) && _notes.stateOf(*place.block) == State::Resting;
+            };
+            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(output);
         });
-        for (const Wire& wire : _wires)
-            if (wire.isLate && wouldSwitch(inputOf(wire.link)))
-                put(wire);
     }
 
+    /// A source comes to its new input before it leaves the old one, and what is to go goes last:
+    /// so a gate whose conditions move up or down misses none of them meanwhile.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
                 place.settings->note();
+        std::vector<const Wire*> due;
+        for (const Wire& wire : _wires)
+            if (wire.isLate && !_wiring.has(wire))
+                due.push_back(&wire);
+        while (!due.empty()) {
+            const auto leavesNone = [&](const Wire* wire) {
+                const LinkObject* const present = _wiring.sourceOf(inputOf(wire->link));
+                return !present || std::ranges::none_of(due, [&](const Wire* other) {
+                    return other != wire && sourceIn(other->link) == sourceIn(*present);
+                });
+            };
+            const auto next = std::ranges::find_if(due, leavesNone);
+            const auto place = next == due.end() ? due.begin() : next; // two that exchange theirs
+            put(**place);
+            due.erase(place);
+        }
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();
-        for (const Wire& wire : _wires)
-            if (wire.isLate)
-                put(wire);
         _handover.release();
     }
 

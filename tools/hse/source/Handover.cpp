@@ -391,7 +391,7 @@ void Handover::awaitFirstValues() {
     if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
     const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
-        if (!place.isNew || !place.block->isScheduled())
+        if (!(place.isNew || rests(place)) || !place.block->isScheduled())
             return false;
         const blocks::ModeBlock mode = readModes(_site.session, *place.block);
         return mode.target != OOS &&

@@ -467,11 +467,6 @@ Buffer overlaid(Buffer present, const Buffer& value) {
     return present;
 }
 
-Buffer partOf(const Buffer& whole, const Item& item) {
-    const auto first = whole.begin() + item.parameter->type->range(item.element).offset;
-    return {first, first + static_cast<std::ptrdiff_t>(item.size())};
-}
-
 void replace(Buffer& whole, const Item& item, const Buffer& part) {
     std::ranges::copy(part, whole.begin() + item.parameter->type->range(item.element).offset);
 }

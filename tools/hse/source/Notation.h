@@ -33,8 +33,7 @@ Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
 /// The present value with the elements that the other one gives.
 Buffer overlaid(Buffer present, const Buffer& value);
-/// What an item has of its parameter's value.
-Buffer partOf(const Buffer& whole, const Item& item);
+/// Gives an item's part of its parameter's value.
 void replace(Buffer& whole, const Item& item, const Buffer& part);
 /// What a block has made of a value: "LIC.SP.VALUE: the block makes 100 of 500".
 std::string outcomeOf(const std::string& name, const Item& item, const Buffer& present,

@@ -28,12 +28,6 @@ std::uint32_t shortSumOf(const Strategy::Setting& setting) {
     return std::max(extended(0, setting) & SUM, 1u);
 }
 
-/// The same of a line that goes with its block's old tag. No file has one with that ordinal.
-std::uint32_t leavingSumOf(Strategy::Setting setting) {
-    setting.item.ordinal = UINT16_MAX;
-    return shortSumOf(setting);
-}
-
 /// Three lines share a note.
 using Sums = std::array<std::uint32_t, 3>;
 
@@ -124,12 +118,6 @@ std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) c
     return known;
 }
 
-bool Notes::hasLine(const Block& block, const Strategy::Setting& line) const {
-    const std::vector<std::uint32_t> noted = linesOf(block);
-    return !_isForgetting && (std::ranges::count(noted, shortSumOf(line)) > 0 ||
-                              std::ranges::count(noted, leavingSumOf(line)) > 0);
-}
-
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
     const std::uint32_t next = _wiring.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);
@@ -141,29 +129,21 @@ std::uint8_t Notes::targetOf(const Block& block) const {
 
 /// A download may end between any two messages. A line that was noted and still is must not be
 /// missing then: so lines that move to the front are written from there, and others from the back.
-void Notes::noteSums(const Block& block, const Note& whole,
-                     const std::vector<std::uint32_t>& lines) {
+void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start) {
+    const std::size_t count = lines.settings.size();
     std::uint32_t place = placeOfLines(block);
-    std::vector<std::pair<std::uint32_t, Note>> notes{{place, whole}};
+    std::vector<std::pair<std::uint32_t, Note>> notes{
+        {place, {.number = start, .sum = checkSumOf(lines), .target = notesFor(count)}}};
     for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
-        for (std::size_t i = first; i < std::min(first + sums.size(), lines.size()); ++i)
-            sums[i - first] = lines[i];
+        for (std::size_t i = first; i < std::min(first + sums.size(), count); ++i)
+            sums[i - first] = shortSumOf(lines.settings[i]);
         notes.emplace_back(place, sums == Sums{} ? Note{} : noteWith(sums));
     }
-    if (lines.size() > linesOf(block).size())
+    if (count > linesOf(block).size())
         std::ranges::reverse(notes);
     for (const auto& [index, note] : notes)
         _wiring.note(index, note);
-}
-
-void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start,
-                      const std::vector<std::uint32_t>& others) {
-    std::vector<std::uint32_t> sums;
-    std::ranges::transform(lines.settings, std::back_inserter(sums), shortSumOf);
-    std::ranges::copy(others, std::back_inserter(sums));
-    noteSums(block, {.number = start, .sum = checkSumOf(lines), .target = notesFor(sums.size())},
-             sums);
 }
 
 void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
@@ -179,20 +159,11 @@ void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t 
     note(block, next);
 }
 
-/// What is to be exchanged is noted behind the others first, before these move.
-void Notes::forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known,
-                         const std::vector<Strategy::Setting>& exchanged) {
+void Notes::forgetOthers(const Block& block, Strategy::Block lines,
+                         const std::vector<bool>& known) {
     std::size_t i = 0;
     std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
-    const Note whole = _wiring.noteOf(placeOfLines(block));
-    std::vector<std::uint32_t> leaving, all = linesOf(block);
-    for (const Strategy::Setting& one : exchanged)
-        leaving.push_back(
-            leavingSumOf({one.line, one.item, _session.read(block.objectOf(one.item))}));
-    std::ranges::copy(leaving, std::back_inserter(all));
-    if (!leaving.empty())
-        noteSums(block, whole, all);
-    noteLines(block, lines, whole.number, leaving);
+    noteLines(block, lines, _wiring.noteOf(placeOfLines(block)).number);
 }
 
 void Notes::forgetTarget(const Block& block) {

@@ -47,8 +47,6 @@ public:
     /// value. After a return to defaults, none counts. What no note tells any more counts as known:
     /// the value is the module's then.
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
-    /// Whether a note tells that the last file gave the block the line, also when that was to go.
-    bool hasLine(const Block& block, const Strategy::Setting& line) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.
     std::optional<std::uint32_t> offsetOf(const Block& block) const;
@@ -59,10 +57,8 @@ public:
     /// waits.
     void take(const Block& block, const Strategy::Block& lines, std::uint8_t target);
     /// Comes before others of a block's lines, or its target, are changed. When the download breaks
-    /// off, the next one must not take its values for an operator's, nor what is not `exchanged`
-    /// yet.
-    void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known,
-                      const std::vector<Strategy::Setting>& exchanged);
+    /// off, the next one must not take its values for an operator's.
+    void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known);
     void forgetTarget(const Block& block);
     /// Comes last, as nothing may be taken for known that a download has not brought back.
     void mark();
@@ -72,9 +68,7 @@ private:
     void note(const Block& block, const Note& note);
     /// The check sums of the lines that are noted.
     std::vector<std::uint32_t> linesOf(const Block& block) const;
-    void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start,
-                   const std::vector<std::uint32_t>& others = {});
-    void noteSums(const Block& block, const Note& whole, const std::vector<std::uint32_t>& lines);
+    void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
 
     Session& _session;
     Wiring& _wiring;

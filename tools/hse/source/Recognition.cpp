@@ -115,12 +115,8 @@ public:
         find([](const Place& place, const Block& block) {
             return block.tag == place.wanted->tag || block.type->maximum == 1;
         });
-        const Steps next = stepsOfFile(), present = stepsOfModule();
-        find([&](const Place& place, const Block& block) {
-            return isAtChannel(place, block) &&
-                   !isSupplanted(*place.wanted->channel, next, present);
-        });
-        findByReach(next, present);
+        find(isAtChannel);
+        findByReach(stepsOfFile(), stepsOfModule());
         for (Place& place : _places)
             if (isMoved(place)) {
                 _others.push_back(*place.block);
@@ -143,39 +139,6 @@ private:
             place.block = *block;
             _others.erase(block);
         }
-    }
-
-    /// What comes to an input, and to those that only have another number, as a selector's do.
-    static Points sourcesOf(const Steps& steps, const End& input) {
-        const auto kindOf = [](const End& end) {
-            const std::string_view name = end.name.text;
-            return name.substr(0, name.find_last_not_of("0123456789") + 1);
-        };
-        Points points;
-        for (const Step& step : steps)
-            if (step.isUpstream && step.from.point == input.point &&
-                kindOf(step.from) == kindOf(input))
-                points.merge(follow(steps, step));
-        return points;
-    }
-
-    /// Whether an input of a known block has been fed from the channel, and is to be fed from
-    /// elsewhere. What only goes on without the channel does not count, nor does a cascade, which
-    /// waits meanwhile.
-    static bool isSupplanted(std::uint16_t channel, const Steps& next, const Steps& present) {
-        const auto isAtChannel = [channel](const Point& point) {
-            return point.place == Point::RACK && point.number == channel;
-        };
-        return std::ranges::any_of(next, [&](const Step& step) {
-            if (!step.isUpstream || step.from.point.place == Point::OTHERS ||
-                step.from.name == blocks::names::CAS_IN)
-                return false;
-            const Points points = sourcesOf(next, step.from),
-                         before = sourcesOf(present, step.from);
-            return std::ranges::any_of(before, isAtChannel) &&
-                   std::ranges::none_of(points, isAtChannel) &&
-                   !std::ranges::includes(before, points);
-        });
     }
 
     /// Of several blocks with the same reach, the one that starts when the file's does comes first.

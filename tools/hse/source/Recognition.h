@@ -7,8 +7,8 @@
 //     by its reach     what has no point of the rack, under another tag, and measures and moves the
 //                      same, also through other blocks
 //
-// Another tag is another device when a block that is known has had the value of the channel, and
-// gets it from elsewhere now. It is made anew, so that the old one can go on until then.
+// Under another tag, a channel may have the same device or another one. Nobody has to know: the
+// file says what the values mean (Settings.h), and all else stays.
 //
 // Something may have come or gone at one end of its reach: a second transmitter, a feed-forward. A
 // filter that gets other neighbours on both sides is made anew, whatever its tag is.

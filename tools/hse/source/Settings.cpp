@@ -142,13 +142,14 @@ bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
 // --- the comparison ------------------------------------------------------------------------------
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-                   const Block* former, std::vector<Setting> exchanged)
+                   const Block* former)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
-      _exchanged(std::move(exchanged)),
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
-    for (const Setting& setting : _exchanged)
-        _lines.push_back({setting, dutyFor(setting, false)});
+    const bool hasDevice = // and no whole module
+        wanted.channel.value_or(0) != 0 && !measuresTemperatures(*block.type);
+    if (!isNew && hasDevice && block.tag != wanted.tag)
+        requireMeaning();
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
@@ -165,12 +166,16 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     keepTemperature(site, block);
     if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
         tellDifference(*_mode);
-    _needsRest = std::ranges::any_of(_lines, [&](const Line& line) {
+    const auto needsRest = [&](const Line& line) {
         const Item& item = line.setting.item;
         if (line.duty != Duty::Write || !isSettled(item))
             return false;
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
+    };
+    _needsRest = std::ranges::any_of(_lines, needsRest);
+    _changesMeaning = std::ranges::any_of(_lines, [&](const Line& line) {
+        return line.setting.item.parameter->name != blocks::names::STATUS_OPTS && needsRest(line);
     });
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
@@ -180,6 +185,32 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     for (Line& line : _lines)
         if (line.duty == Duty::Write && isFollowed(line.setting.item, target) && !isToBegin)
             line.duty = Duty::Last;
+}
+
+/// Under another tag, a terminal may have another device. What its values mean is the file's alone,
+/// whatever an operator has changed, and where no line says it, it has to be as in a new block.
+void Settings::requireMeaning() {
+    Sample sample(*_block.type);
+    std::string missing;
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS;
+         const blocks::Parameter* const parameter = _block.type->find(i); ++i) {
+        const Item item{parameter, i};
+        if (!isSettled(item) || isBinding(item) || sample.isWrittenIn(i, blocks::AUTO))
+            continue;
+        Buffer present = _site.session.read(_block.objectOf(item)), next = joined(sample.value(i));
+        for (std::size_t line = 0; line < _known.size(); ++line)
+            if (const Setting& one = _wanted.settings[line]; one.item.relativeIndex == i) {
+                _known[line] = false;
+                replace(present, one.item, one.value);
+                replace(next, one.item, one.value);
+            }
+        if (present != next)
+            missing += (missing.empty() ? "" : ", ") + nameOf(item);
+    }
+    if (!missing.empty())
+        throw Failure(
+            _wanted.tag + " gets the terminal of " + _block.tag +
+            ", and needs a line for what this has otherwise than a new block: " + missing);
 }
 
 /// Whether the item is an input that has a source.
@@ -256,30 +287,7 @@ void Settings::prepare() {
         return;
     _isKept = true;
     _site.journal.keep(_block);
-    _site.notes.forgetOthers(_block, _wanted, _known, _exchanged);
-}
-
-void Settings::exchange() {
-    if (_exchanged.empty())
-        return;
-    prepare();
-    for (Line& line : std::span(_lines).first(_exchanged.size()))
-        if (line.duty == Duty::Write)
-            forLine(line.setting.line, [&] { exchange(line); });
-    returnToPosition();
-}
-
-/// What another block has, or a new one begins with, may be nothing that a host can write here,
-/// such as an ALERT_KEY of 0.
-void Settings::exchange(Line& line) {
-    try {
-        write(line.setting, false);
-    } catch (const Refusal& refusal) {
-        if (!refusal.is(blocks::WRITE_OUT_OF_RANGE))
-            throw;
-        line.duty = Duty::Leave;
-        tell(fullNameOf(line.setting.item) + " stays: the block does not take that");
-    }
+    _site.notes.forgetOthers(_block, _wanted, _known);
 }
 
 void Settings::write() {
@@ -386,13 +394,8 @@ void Settings::keepPosition() {
     const auto isNewScale = [this](const Setting& one) {
         return one.item.parameter->name == blocks::names::PV_SCALE && !hadLine(one);
     };
-    if (std::ranges::any_of(_wanted.settings, isNewScale))
-        returnToPosition();
-}
-
-void Settings::returnToPosition() {
     const float position = _site.notes.setpointOf(_block);
-    if (_site.notes.stateOf(_block) != State::Resting || !std::isfinite(position) ||
+    if (std::ranges::none_of(_wanted.settings, isNewScale) || !std::isfinite(position) ||
         positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));

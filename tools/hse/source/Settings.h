@@ -12,13 +12,14 @@ namespace hsehost {
 class Settings {
 public:
     /// Compares the lines with the block, before the download changes anything. Of a new block, all
-    /// lines are sent; `former` is the one with its tag whose place it takes, or null. What is
-    /// `exchanged` comes with another tag, and no line names it.
+    /// lines are sent; `former` is the one with its tag whose place it takes, or null.
     Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
-             const Block* former, std::vector<Strategy::Setting> exchanged);
+             const Block* former);
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
+    /// Whether its values may mean something else behind that, as with every line but STATUS_OPTS.
+    bool changesMeaning() const { return _changesMeaning; }
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.
     void requireRoom() const;
@@ -30,8 +31,6 @@ public:
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
     /// and goes back with its mode.
     void write();
-    /// Writes what comes with another tag. Comes before that, and before `write`.
-    void exchange();
     void writeModes();
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
@@ -65,6 +64,7 @@ private:
         Line* line; ///< or null
     };
 
+    void requireMeaning();
     bool isFed(const Item& item) const;
     void requireRange(const Setting& setting) const;
     bool hadLine(const Setting& setting) const {
@@ -74,7 +74,6 @@ private:
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
     bool write(const Setting& setting, bool isAgain);
-    void exchange(Line& line);
     bool send(const Setting& setting);
     void check(const Setting& setting) const;
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
@@ -84,7 +83,6 @@ private:
     bool givesSetpoint() const;
     void requireSetpoint(const Block& before) const;
     void keepPosition();
-    void returnToPosition();
     void endRest();
     void setAgain();
     void writeOrders();
@@ -107,12 +105,12 @@ private:
     const Block _block;
     const bool _isNew;
     const Block* const _former;
-    const std::vector<Setting> _exchanged;
     const std::uint8_t _targetBefore; ///< in the last file
-    const std::vector<bool> _known;   ///< which lines the last file had
+    std::vector<bool> _known;         ///< which lines the last file had
     std::vector<Line> _lines;         ///< all but that of the mode
     const Setting* _mode = nullptr;   ///< the line with the target mode, if any
     bool _needsRest = false;
+    bool _changesMeaning = false;
     bool _isWritten = false;
     bool _isKept = false;                   ///< by the journal, and its changes are not told yet
     bool _hasStopped = false;               ///< the block's formula

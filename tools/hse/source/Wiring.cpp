@@ -60,6 +60,10 @@ std::uint32_t inputOf(const LinkObject& link) {
                                                      : 0;
 }
 
+std::uint32_t sourceIn(const LinkObject& link) {
+    return link.service == LinkService::Subscriber ? link.remoteIndex : link.localIndex;
+}
+
 Wiring::Wiring(Session& session, const Application& application, Journal& journal,
                std::function<void()> announce)
     : _session(session), _application(application), _journal(journal),

@@ -26,6 +26,8 @@ using Published = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 
 /// OD index of the input that the link feeds, or 0.
 std::uint32_t inputOf(const LinkObject& link);
+/// OD index of the output that it is fed from, in this module or another one.
+std::uint32_t sourceIn(const LinkObject& link);
 
 /// What a download leaves for the next one (Notes.h). It lies in a link object without a service,
 /// which the module keeps and takes for no link. Its place, an OD index, tells what it is about:
