@@ -901,7 +901,7 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse download -", KNOWN)
         result = self.try_shell("qkrm-hse download -", file)
         reason = "LATCH.SET_IN would get another source, and DOOR other settings for which it rests: "
-        self.assertIn(f"{reason}download one before the other; the module goes on as before", result.stderr)
+        self.assertIn(f"{reason}take the link out in one download", result.stderr)
         button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "IO_OPTS = 0\n  PV_FTIME = 1")]
         button.append(("link START_1", "link START_2"))  # which rests, and runs last
         for text in file.replace("IO_OPTS = 1", "IO_OPTS = 0"), file, edited(file, button):
@@ -935,11 +935,15 @@ class BlockEdits(ExampleTest):
         without_latch = [*((text, "") for text in latch), ("LATCH.OUT_D", "STOP.OUT_D")]
         oven = transmitter("LT", 2, 0) + transmitter("OVEN", 1, 0) + "\n  OUT_SCALE = 0 100 1342 2"
         new = [(transmitter("LT", 1, 0), oven.replace("LT", "LT_2")), ("LT.OUT", "LT_2.OUT")]
+        contact = new_tags("START") + inverted + without("LATCH", "MOTOR")
+        valves = [("CHANNEL = 100", "IO_OPTS = 0\n  CHANNEL = 9"), ("CHANNEL = 103", "IO_OPTS = 2\n  CHANNEL = 100")]
+        valves.append(("CHANNEL = 9\n", "CHANNEL = 103\n"))
         for changes, refusal in (
             (inverted + without_latch, "LATCH.SET_IN would lose its source, and START other settings"),
             (new, "LIC.IN would get another source, and OVEN other settings"),
             ([("CHANNEL = 200", "STATUS_OPTS = 8\n  CHANNEL = 200"), ("START.OUT_D", "STOP.OUT_D")], ""),
-            (new_tags("START") + inverted + without("LATCH", "MOTOR"), ""),
+            (contact, ""),
+            (contact + valves, ""),
         ):
             with self.subTest(changes=changes):
                 result = self.try_shell("qkrm-hse download -", edited(KNOWN, changes))
@@ -956,7 +960,8 @@ class BlockEdits(ExampleTest):
         self.download(edited(file + OVEN + "\n", between("LT.OUT", "LIC.IN", "SLLAG")))
 
     def test_a_gate_misses_no_condition_that_moves(self):
-        """Up or down, though each link takes its time, and while the one that is off rests."""
+        """Up or down, though each link takes its time, and while the one that is off rests. None is
+        there twice where they are counted."""
 
         def passes(datagram, to_module):
             LOCAL, LINKS = 1, range(19200, 19968)
@@ -964,23 +969,29 @@ class BlockEdits(ExampleTest):
                 time.sleep(0.3 * (datagram[28] == LOCAL or not any(datagram[16:32])))
             return True
 
-        def gate(tags, options):
+        def gate(tags, options, count):
             file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
             for number, tag in enumerate("ABC"):
                 file += block(f"{tag} DI at 0", f"CHANNEL = 20{number}", f"STATUS_OPTS = {options}")
-            file += block("GATE STIME at 20", "COMB_TYPE = 0") + "\nlink GATE.OUT_D MOTOR.CAS_IN_D\n"
+            file += block("GATE STIME at 20", f"COMB_TYPE = {count}") + "\nlink GATE.OUT_D MOTOR.CAS_IN_D\n"
             file += block("MOTOR DO at 40", "CHANNEL = 300").replace("Auto", "Cas+Auto") + "\n"
             return file + "".join(f"link {tag}.OUT_D GATE.IN_D{i}\n" for i, tag in enumerate(tags, 1))
 
         relay = Relay(self, passes=passes)
-        for off, before, after, options in (1, "BC", "ABC", 0), (2, "ABC", "BC", 0), (2, "ABC", "BC", 8):
-            with self.subTest(after=after, options=options):
-                switches = (f"qkrm-rack set 20{i} {'off' if i == off else 'on'}" for i in range(3))
+        for on, before, after, options, count in (
+            ("AC", "BC", "ABC", 0, 0),
+            ("AB", "ABC", "BC", 0, 0),
+            ("AB", "ABC", "BC", 8, 0),
+            ("B", "BC", "ABC", 0, 2),
+            ("C", "ABC", "BC", 0, 2),
+        ):
+            with self.subTest(after=after, options=options, count=count):
+                switches = (f"qkrm-rack set 20{i} {'on' if tag in on else 'off'}" for i, tag in enumerate("ABC"))
                 self.shell("; ".join(switches))
-                self.shell("qkrm-hse download -", gate(before, 0))
+                self.shell("qkrm-hse download -", gate(before, 0, count))
                 self.expect("qkrm-hse read MOTOR.CAS_IN_D MOTOR.MODE_BLK.ACTUAL", ["... = Good... 0", "... = Cas"])
                 trace = Trace(self, wait=False)
-                self.try_shell(f"qkrm-hse --module={relay.address} download -", gate(after, options))
+                self.try_shell(f"qkrm-hse --module={relay.address} download -", gate(after, options, count))
                 trace.stop()
                 self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
 

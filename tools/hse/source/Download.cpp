@@ -25,6 +25,7 @@
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
 #include <blocks/ResourceBlock.h>
+#include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
 
 namespace hsehost {
@@ -44,7 +45,6 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
-constexpr char MIXED[] = " other settings for which it rests: download one before the other";
 constexpr char OUTDATED[] = "the ladder has just got other block lines";
 
 class Download {
@@ -387,7 +387,8 @@ private:
 
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
     /// value means does not change together with its ways. Nor does a measured one of a device that
-    /// gets another one's terminal.
+    /// gets another one's terminal. With either of the two first, a motor may start: only without
+    /// the link there is no such moment.
     void requireOrder() {
         if (!_schedule.runs())
             return;
@@ -410,11 +411,15 @@ private:
                 if (!block || !settings->changesMeaning() ||
                     !(block->has(input) || block->has(link.localIndex)))
                     continue;
-                if (isDiscrete(input) ||
-                    (!isLost && !block->has(input) && block->tag != wanted->tag))
+                const bool hasOtherDevice =
+                    wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
+                if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
                     throw Failure(_application.nameOf(input) + " would " +
                                   (isLost ? "lose its source" : "get another source") + ", and " +
-                                  wanted->tag + MIXED);
+                                  wanted->tag +
+                                  " other settings for which it rests: take the link out in " +
+                                  "one download, give the settings in the next" +
+                                  (isLost ? "" : ", and the new link in a third"));
             }
         }
     }
@@ -595,16 +600,25 @@ private:
     /// A number from a block that has rested may have another scale now. Where it is to go, it goes
     /// before the blocks run.
     void separateRested() {
-        _wiring.keepOnly(_wires, _others, [this](std::uint32_t output) {
+        _wiring.keepOnly(_wires, _others, [this](const LinkObject& link) {
             const auto isOfRested = [&](const Place& place) {
-                return place.block->has(output) && _notes.stateOf(*place.block) == State::Resting;
+                return place.block->has(link.localIndex) &&
+                       _notes.stateOf(*place.block) == State::Resting;
             };
-            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(output);
+            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(link.localIndex);
         });
     }
 
-    /// A source comes to its new input before it leaves the old one, and what is to go goes last:
-    /// so a gate whose conditions move up or down misses none of them meanwhile.
+    /// Whether an input is one of a gate that asks how many of its conditions are on.
+    bool isCounted(std::uint32_t input) {
+        const Block* const gate = _application.owner(input);
+        const std::uint16_t type = gate ? gate->type->indexOf(blocks::names::COMB_TYPE) : 0;
+        return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
+    }
+
+    /// What is to go goes first. But where the conditions of a gate move up or down, each comes to
+    /// its new input before it leaves the old one, as none may be missing meanwhile, unless they
+    /// are counted: then none may be there twice.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -613,14 +627,28 @@ private:
         for (const Wire& wire : _wires)
             if (wire.isLate && !_wiring.has(wire))
                 due.push_back(&wire);
+        // Whether the wire's source has still the other input of the same gate.
+        const auto isStillAt = [this](std::uint32_t other, const Wire* wire) {
+            const std::uint32_t input = inputOf(wire->link);
+            const Block* const gate = _application.owner(input);
+            const LinkObject* const present = _wiring.sourceOf(other);
+            return present && other != input && gate && gate->has(other) &&
+                   sourceIn(*present) == sourceIn(wire->link);
+        };
+        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
+            const std::uint32_t input = inputOf(link);
+            return isCounted(input) || std::ranges::none_of(due, std::bind_front(isStillAt, input));
+        });
         while (!due.empty()) {
-            const auto leavesNone = [&](const Wire* wire) {
-                const LinkObject* const present = _wiring.sourceOf(inputOf(wire->link));
-                return !present || std::ranges::none_of(due, [&](const Wire* other) {
-                    return other != wire && sourceIn(other->link) == sourceIn(*present);
+            const auto isNext = [&](const Wire* wire) {
+                const std::uint32_t input = inputOf(wire->link);
+                const bool leavesFirst = isCounted(input);
+                return std::ranges::none_of(due, [&](const Wire* other) {
+                    return leavesFirst ? isStillAt(inputOf(other->link), wire)
+                                       : isStillAt(input, other);
                 });
             };
-            const auto next = std::ranges::find_if(due, leavesNone);
+            const auto next = std::ranges::find_if(due, isNext);
             const auto place = next == due.end() ? due.begin() : next; // two that exchange theirs
             put(**place);
             due.erase(place);

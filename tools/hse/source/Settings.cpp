@@ -175,7 +175,9 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     };
     _needsRest = std::ranges::any_of(_lines, needsRest);
     _changesMeaning = std::ranges::any_of(_lines, [&](const Line& line) {
-        return line.setting.item.parameter->name != blocks::names::STATUS_OPTS && needsRest(line);
+        const blocks::ParameterName& name = line.setting.item.parameter->name;
+        return name != blocks::names::STATUS_OPTS && name != blocks::names::CONTROL_OPTS &&
+               needsRest(line);
     });
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.

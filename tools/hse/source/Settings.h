@@ -18,7 +18,8 @@ public:
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
-    /// Whether its values may mean something else behind that, as with every line but STATUS_OPTS.
+    /// Whether its values may mean something else behind that. Options of a status or a controller
+    /// turn none.
     bool changesMeaning() const { return _changesMeaning; }
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.

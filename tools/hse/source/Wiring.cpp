@@ -196,10 +196,10 @@ std::vector<std::uint32_t> Wiring::unwanted(const std::vector<Wire>& wires,
 }
 
 void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving,
-                      const std::function<bool(std::uint32_t)>& isFromThese) {
+                      const std::function<bool(const LinkObject&)>& isMeant) {
     for (const std::uint32_t index : unwanted(wires, leaving)) {
         const LinkObject link = _links.at(index);
-        if (!isFromThese(link.localIndex))
+        if (!isMeant(link))
             continue;
         const bool isSecond = presentFor(link)->first != index;
         if (const std::uint32_t input = inputOf(link); input != 0)

@@ -82,11 +82,13 @@ public:
     /// runs. Of several that end together, as other hosts can make them, one is wanted.
     std::vector<std::uint32_t> unwanted(const std::vector<Wire>& wires,
                                         const std::vector<Block>& leaving) const;
-    /// Removes the unwanted ones, or those from some blocks. Running blocks miss them: there must
+    /// Removes the unwanted ones, or some of them. Running blocks miss them: there must
     /// be no way back any more.
     void keepOnly(
         const std::vector<Wire>& wires, const std::vector<Block>& leaving,
-        const std::function<bool(std::uint32_t)>& isFromThese = [](std::uint32_t) { return true; });
+        const std::function<bool(const LinkObject&)>& isMeant = [](const LinkObject&) {
+            return true;
+        });
     void put(const Wire& wire);
     /// Fails unless there is room for all late wires.
     void makeRoom(const std::vector<Wire>& wires);
