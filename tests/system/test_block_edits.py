@@ -56,8 +56,7 @@ def block(line, *settings):
 
 
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
-INVERTED = "IO_OPTS = 1"
-DOOR = block("DOOR DI at 35", "CHANNEL = 201", INVERTED)
+DOOR = block("DOOR DI at 35", "CHANNEL = 201", "IO_OPTS = 1")
 OVEN = transmitter("OVEN", 7, 36) + "\n  OUT_SCALE = 0 100 1342 2"
 SPLIT = block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto")
 BLOCKS = "".join(
@@ -81,14 +80,17 @@ BLOCKS = "".join(
         controller("PIC", 75, 90, 5),
         LOWER,
         valve("FV", 103, 145),
-        block("START DI at 25", "CHANNEL = 200"),  # a motor
+        block("START DI at 25", "CHANNEL = 200", "PV_FTIME = 0"),  # a motor
         block("TIMER STIME at 80"),
         block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
+        block("STOP DI at 26", "CHANNEL = 202", "STATUS_OPTS = 0"),  # a motor that stands
+        block("GATE STIME at 82", "COMB_TYPE = 0"),
+        block("FAN DO at 152", "CHANNEL = 302").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
         block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
         DOOR,
         OVEN,
-        block("BATCH SINTG at 85", "TOTAL_SP = 200"),
+        block("BATCH SINTG at 85", "TOTAL_SP = 200", "RESET_IN = Good 0"),
         block("TUNE CTRW at 155", "BLK_TAG_IN_1 = LIC", "INDEX_RELATIVE_IN_1 = 23", "DEAD_BAND_1 = 0.01", "IN_1 = Good 1.5"),
     ]
 )
@@ -117,6 +119,9 @@ FV.BKCAL_OUT FIC.BKCAL_IN
 FV.BKCAL_OUT PIC.BKCAL_IN
 START.OUT_D TIMER.IN_D1
 TIMER.OUT_D MOTOR.CAS_IN_D
+START.OUT_D GATE.IN_D2
+STOP.OUT_D GATE.IN_D3
+GATE.OUT_D FAN.CAS_IN_D
 FT.OUT BATCH.IN_1
 """
 PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}\n" + re.sub(r"(?m)^(?=\w)", "link ", LINKS)
@@ -208,30 +213,31 @@ def without_override():
 
 
 def out_of_service():
-    """A setting for which a block has to go out of service."""
+    """A setting for which a block has to go out of service: options, or a scale's decimals."""
     tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
-    option = {"AI": "STATUS_OPTS = 8", "AO": "IO_OPTS = 0x10", "PID": "CONTROL_OPTS = 0x0A"}[type]
-    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
+    if type == "PID":
+        return [(re.compile(rf"(?m)^(block {tag} .*)$"), r"\1\n  CONTROL_OPTS = 0x0A")]
+    return [(re.compile(rf"(?m)^(block {tag} .*\n(?:  .*\n)*?  XD_SCALE = .*) \d$"), r"\1 0")]
 
 
 def other_contact():
     """The button of a new pump, at the terminal of the door."""
-    button = block("BUTTON DI at 35", "CHANNEL = 201")
+    button = block("BUTTON DI at 35", "CHANNEL = 201", "IO_OPTS = 0")
     pump = block("PUMP DO at 152", "CHANNEL = 301").replace("Auto", "Cas+Auto")
     return [(DOOR, f"{button}{pump}\nlink BUTTON.OUT_D PUMP.CAS_IN_D")]
 
 
 def other_transmitter():
     """A dial that limits a valve, at the terminal of the oven."""
-    link = "link LOWER.OUT "
-    return [(OVEN, transmitter("DIAL", 7, 36)), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
+    dial, link = transmitter("DIAL", 7, 36) + "\n  OUT_SCALE = 100 0 1342 2", "link LOWER.OUT "
+    return [(OVEN, dial), (link, f"link DIAL.OUT LOWER.IN_3\n{link}")]
 
 
-def moved(tag, terminal, option):
-    """An input with another tag and terminal. Its own terminal gets a device with this option."""
+def moved(tag, terminal, setting, other):
+    """An input with another tag and terminal. Its own gets a device with another setting."""
 
     def both(found):
-        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ") + f"  {option}\n"
+        old = found[0].replace(f"block {tag} ", f"block OTHER_{tag} ").replace(setting, other)
         new = found[0].replace(f"block {tag} ", f"block {tag}_1 ")
         return old + re.sub("CHANNEL = .*", f"CHANNEL = {terminal}", new)
 
@@ -239,6 +245,19 @@ def moved(tag, terminal, option):
         (re.compile(rf"(?m)^block {tag} .*\n(  .*\n)+"), both),
         (f"link {tag}.", f"link {tag}_1."),
     ]
+
+
+def moved_conditions():
+    """Up, and down again with the file after this one. One may rest for a setting meanwhile."""
+    up = re.compile(r"(?<=GATE.IN_D)\d"), lambda found: str(int(found[0]) - 1)
+    return [up, ("STATUS_OPTS = 0", "STATUS_OPTS = 8")][: random.choice([1, 2])]
+
+
+def latched():
+    """Nobody presses a button of the latch. It also resets a total."""
+    latch = block("LATCH FFET at 84", "SET_IN = Good 0", "RESET_IN = Good 0")
+    links = "\nlink LATCH.OUT_D BATCH.RESET_IN\nlink LATCH.OUT_D MOTOR"
+    return [("\n  RESET_IN = Good 0", ""), ("\nlink TIMER.OUT_D MOTOR", latch + links)]
 
 
 def without(*tags):
@@ -257,12 +276,14 @@ EDITS = {
     "another controller": lambda: other_type("PID", "EPID"),
     "another input block": lambda: other_type("AI", "EAI"),
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
+    "conditions at other inputs": moved_conditions,
+    "a latch before a motor": latched,
     "no slave": without_slave,
     "no override": without_override,
     "another contact": other_contact,
     "another transmitter": other_transmitter,
-    "a contact at another terminal": lambda: moved("START", 203, INVERTED),
-    "a transmitter at another terminal": lambda: moved("PT", 6, "OUT_SCALE = 400 0 1342 2"),
+    "a contact at another terminal": lambda: moved("START", 203, "PV_FTIME = 0", "PV_FTIME = 1"),
+    "a transmitter at another terminal": lambda: moved("PT", 6, "20 4 1211", "20 0 1211"),
     "no loop": lambda: without(*"QT FT PT HEAD CURVE QIC FIC PIC LOWER FV".split()),
     "a shorter curve": lambda: [(" 80 200", " 200")],
     "a module less": lambda: [("8Temp 8DI", "8Temp")],
