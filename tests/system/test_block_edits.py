@@ -283,7 +283,7 @@ EDITS = {
     "another contact": other_contact,
     "another transmitter": other_transmitter,
     "a contact at another terminal": lambda: moved("START", 203, "PV_FTIME = 0", "PV_FTIME = 1"),
-    "a transmitter at another terminal": lambda: moved("PT", 6, "20 4 1211", "20 0 1211"),
+    "a transmitter at another terminal": lambda: moved("PT", 6, "L_TYPE = 2", "L_TYPE = 2\n  LOW_CUT = 1"),
     "no loop": lambda: without(*"QT FT PT HEAD CURVE QIC FIC PIC LOWER FV".split()),
     "a shorter curve": lambda: [(" 80 200", " 200")],
     "a module less": lambda: [("8Temp 8DI", "8Temp")],
