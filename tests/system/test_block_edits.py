@@ -83,11 +83,14 @@ BLOCKS = "".join(
         block("START DI at 25", "CHANNEL = 200", "PV_FTIME = 0"),  # a motor
         block("TIMER STIME at 80"),
         block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
+        block("STOP DI at 26", "CHANNEL = 202", "STATUS_OPTS = 0"),  # a motor that stands
+        block("GATE STIME at 82", "COMB_TYPE = 0"),
+        block("FAN DO at 152", "CHANNEL = 302").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
         block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
         DOOR,
         OVEN,
-        block("BATCH SINTG at 85", "TOTAL_SP = 200"),
+        block("BATCH SINTG at 85", "TOTAL_SP = 200", "RESET_IN = Good 0"),
         block("TUNE CTRW at 155", "BLK_TAG_IN_1 = LIC", "INDEX_RELATIVE_IN_1 = 23", "DEAD_BAND_1 = 0.01", "IN_1 = Good 1.5"),
     ]
 )
@@ -116,6 +119,9 @@ FV.BKCAL_OUT FIC.BKCAL_IN
 FV.BKCAL_OUT PIC.BKCAL_IN
 START.OUT_D TIMER.IN_D1
 TIMER.OUT_D MOTOR.CAS_IN_D
+START.OUT_D GATE.IN_D2
+STOP.OUT_D GATE.IN_D3
+GATE.OUT_D FAN.CAS_IN_D
 FT.OUT BATCH.IN_1
 """
 PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}\n" + re.sub(r"(?m)^(?=\w)", "link ", LINKS)
@@ -241,6 +247,19 @@ def moved(tag, terminal, setting, other):
     ]
 
 
+def moved_conditions():
+    """Up, and down again with the file after this one. One may rest for a setting meanwhile."""
+    up = re.compile(r"(?<=GATE.IN_D)\d"), lambda found: str(int(found[0]) - 1)
+    return [up, ("STATUS_OPTS = 0", "STATUS_OPTS = 8")][: random.choice([1, 2])]
+
+
+def latched():
+    """Nobody presses a button of the latch. It also resets a total."""
+    latch = block("LATCH FFET at 84", "SET_IN = Good 0", "RESET_IN = Good 0")
+    links = "\nlink LATCH.OUT_D BATCH.RESET_IN\nlink LATCH.OUT_D MOTOR"
+    return [("\n  RESET_IN = Good 0", ""), ("\nlink TIMER.OUT_D MOTOR", latch + links)]
+
+
 def without(*tags):
     """These blocks and their links, which come back with the file after this one."""
     tags = "|".join(tags)
@@ -257,6 +276,8 @@ EDITS = {
     "another controller": lambda: other_type("PID", "EPID"),
     "another input block": lambda: other_type("AI", "EAI"),
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
+    "conditions at other inputs": moved_conditions,
+    "a latch before a motor": latched,
     "no slave": without_slave,
     "no override": without_override,
     "another contact": other_contact,
