@@ -2,7 +2,7 @@
 // words and a host that asks as fast as it can.
 
 #include <RunningModule.h>
-#include <tools/host/source/Link.h>
+#include <tools/ladder/source/Link.h>
 
 #include <arpa/inet.h>
 #include <bit>
@@ -22,7 +22,7 @@ void runLongProgram(const RunningModule& module) {
         file << "LDM " << rung * 7 % BOOLS << "\nANDNM " << rung * 11 % BOOLS << "\nSTM "
              << rung % BOOLS << '\n';
     file << "_END" << std::endl;
-    const std::string tool = QKRM_HOST " --module=" + module.address;
+    const std::string tool = QKRM_LADDER " --module=" + module.address;
     const std::string line = tool + " download " + path + " && " + tool + " run";
     if (std::system(("(" + line + ") >/dev/null").c_str()) != 0)
         std::_Exit(EXIT_FAILURE);

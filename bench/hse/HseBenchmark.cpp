@@ -5,8 +5,8 @@
 #include <Measure.h>
 #include <RunningModule.h>
 #include <bsp/Processor.h>
-#include <tools/hse/source/Application.h>
-#include <tools/hse/source/Download.h>
+#include <tools/blocks/source/Application.h>
+#include <tools/blocks/source/Download.h>
 
 #include <deque>
 

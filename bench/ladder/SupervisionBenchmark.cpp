@@ -2,7 +2,7 @@
 
 #include <LadderScans.h>
 #include <RunningModule.h>
-#include <tools/host/source/Link.h>
+#include <tools/ladder/source/Link.h>
 
 namespace {
 

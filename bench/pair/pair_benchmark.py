@@ -154,8 +154,8 @@ class Small(Plant):
         standby = self.partner_of(self.module).address
 
         def travel(parameter, value):
-            self.shell(f"qkrm-hse write {parameter}={value}")
-            written, read = time.time(), f"qkrm-hse --module={standby} read {parameter}"
+            self.shell(f"qkrm-blocks write {parameter}={value}")
+            written, read = time.time(), f"qkrm-blocks --module={standby} read {parameter}"
             return until(lambda: self.value(read) == value, pause=target / 100) - written
 
         travel("LIC.SP.VALUE", 59)

@@ -58,7 +58,7 @@ private:
 
 TEST_F(ConsoleNonsense, HarmsNobody) {
     startPlant();
-    shell("qkrm-host download examples/motor.ladder && qkrm-host run");
+    shell("qkrm-ladder download examples/motor.ladder && qkrm-ladder run");
     logIn();
     std::vector<std::string> lines = {"net a 10.1.2.3 255.255.0.0", "net gateway 10.1.0.1",
                                       "net dhcp on", "clock 2030-12-31 23:59:59",
@@ -79,8 +79,8 @@ TEST_F(ConsoleNonsense, HarmsNobody) {
         ASSERT_NE(type(typed), "") << testing::PrintToString(typed);
     }
     type("dred 63"); // option 62 keeps HSE hosts out, as while a pair synchronises
-    EXPECT_NE(shell("qkrm-hse show").find("macrocycle 200 ms"), std::string::npos);
-    EXPECT_NE(shell("qkrm-host show").find("MOTOR"), std::string::npos);
+    EXPECT_NE(shell("qkrm-blocks show").find("macrocycle 200 ms"), std::string::npos);
+    EXPECT_NE(shell("qkrm-ladder show").find("MOTOR"), std::string::npos);
 }
 
 } // namespace

@@ -86,16 +86,16 @@ protected:
         sleepUntil(begin - 2 * SETTLING);
         startPlant(MACROCYCLE);
         shell("echo 'LS0 = 3600000; LDFF 0; STM 0; _TONr 0,1,0,0; _END' | tr ';' '\\n' |"
-              "qkrm-host download - && qkrm-host run");
+              "qkrm-ladder download - && qkrm-ladder run");
         nvol1131.sVar1131.ulBackgroundTime = static_cast<std::uint32_t>(SCAN_PAUSE.count());
         sleepUntil(bsp::now() + SETTLING);
         sleepUntil(bsp::now() / MACROCYCLE * MACROCYCLE + MACROCYCLE);
         ASSERT_LT(bsp::now(), tick);
         watch(rounds);
         ASSERT_GT(bsp::now(), tick);
-        EXPECT_EQ(shell("qkrm-rack set 1 25%; qkrm-host show | grep -c runs"), "1\n");
+        EXPECT_EQ(shell("qkrm-rack set 1 25%; qkrm-ladder show | grep -c runs"), "1\n");
         sleepUntil(bsp::now() + 5 * MACROCYCLE);
-        EXPECT_EQ(std::lround(std::stod(shell("qkrm-hse read LT.OUT.VALUE | cut -d= -f2"))), 25);
+        EXPECT_EQ(std::lround(std::stod(shell("qkrm-blocks read LT.OUT.VALUE | cut -d= -f2"))), 25);
     }
 
 private:

@@ -101,7 +101,7 @@ TEST_F(SnmpNonsense, HarmsNobody) {
         answers += count;
     }
     EXPECT_GT(answers, 100);
-    EXPECT_NE(shell("qkrm-hse show").find("macrocycle 200 ms"), std::string::npos);
+    EXPECT_NE(shell("qkrm-blocks show").find("macrocycle 200 ms"), std::string::npos);
 }
 
 } // namespace

@@ -101,9 +101,9 @@ protected:
         if (isNew) {
             shell("qkrm-rack plug 1.0 8Temp; qkrm-rack plug 1.1 8HartIn; qkrm-rack plug 1.2 16Pul");
             shell("cat >" + directory + "/program <<'END'\n" + PROGRAM + "END\n");
-            shell("qkrm-host download " + directory + "/program && qkrm-host run");
+            shell("qkrm-ladder download " + directory + "/program && qkrm-ladder run");
             shell("cat >" + directory + "/plant <<'END'\n" + PLANT + "END\n");
-            shell("qkrm-hse download " + directory + "/plant");
+            shell("qkrm-blocks download " + directory + "/plant");
         }
         RTOS_Sleep(30'000);
         std::fflush(stdout);

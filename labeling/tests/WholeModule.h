@@ -47,14 +47,14 @@ protected:
         shell("{ sed '/^macrocycle/s/200/" + std::to_string(macrocycle.count()) +
               "/' examples/level.blocks;"
               " echo publish LT.OUT; echo block MODBUS MBCF at 60; } |"
-              "qkrm-hse download - && qkrm-rack set 1 60%");
+              "qkrm-blocks download - && qkrm-rack set 1 60%");
     }
 
     /// Answers what a command prints, which must succeed. The module's time meanwhile goes about
     /// as fast as the machine's.
     static std::string shell(const std::string& line) {
         constexpr int STEP_MS = 50;
-        const std::string tools = std::filesystem::path(QKRM_HOST).parent_path();
+        const std::string tools = std::filesystem::path(QKRM_LADDER).parent_path();
         const std::string command = "cd '" PROJECT "'; PATH='" + tools + "':$PATH; " + line;
         FILE* const pipe = popen(command.c_str(), "r");
         std::string printed;

@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 /// 0 and 1 are for the module's interfaces, the next ones for its peers. System tests have theirs
-/// below 127.128.0.0, and qkrm-host from 127.200.0.0 on.
+/// below 127.128.0.0, and qkrm-ladder from 127.200.0.0 on.
 inline bsp::IpAddress testAddress(int number) {
     constexpr int FIRST = 127 << 24 | 128 << 16, EACH = 32, PROCESSES = 1 << 17;
     assert(number < EACH);

@@ -26,7 +26,7 @@ def differing(test, text):
     """Which lines of the file the module reads otherwise, with what it reads. The file may give the
     first elements of an array."""
     wanted = settings(text)
-    rows = test.shell(f"qkrm-hse read {' '.join(wanted)}").splitlines() if wanted else []
+    rows = test.shell(f"qkrm-blocks read {' '.join(wanted)}").splitlines() if wanted else []
     read = dict(row.split(" = ", 1) for row in rows)
     return {
         name: read[name]

@@ -17,7 +17,7 @@ import time
 from module import PATIENCE, ModuleTest, wait_for
 
 PROJECT = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
-TOOLS = os.path.dirname(os.environ["HOST_TOOL"])
+TOOLS = os.path.dirname(os.environ["LADDER_TOOL"])
 
 
 def section(document, heading):

@@ -127,22 +127,22 @@ class PlantTest(PairTest):
         """On the first module alone: the motor has run up, and the valve stands at 60 %."""
         self.start_alone()
         slave = "block MODBUS MBCF at 60\n  TIME_TO_RESTART = 0\n"
-        self.shell("qkrm-hse download -", example("level.blocks") + slave + self.more_blocks)
+        self.shell("qkrm-blocks download -", example("level.blocks") + slave + self.more_blocks)
         registers = "".join(
             f"modbus holding {2 * n} LS{FIRST_SETTING + n}\n" for n in range(self.masters)
         )
         rungs = example("motor.ladder").replace("_END", self.more_rungs + "_END")
-        self.shell("qkrm-host download -; qkrm-host run", registers + rungs)
+        self.shell("qkrm-ladder download -; qkrm-ladder run", registers + rungs)
         self.shell("qkrm-rack set 1 60%; qkrm-rack set 200 on")
         self.expect("qkrm-rack get 301", ["on"])
         self.shell("qkrm-rack set 200 off")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
-        level = self.value("qkrm-hse read LT.OUT.VALUE")
-        self.shell(f"qkrm-hse write LIC.SP.VALUE={level} LIC.MODE_BLK.TARGET=Man")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
-        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        level = self.value("qkrm-blocks read LT.OUT.VALUE")
+        self.shell(f"qkrm-blocks write LIC.SP.VALUE={level} LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        self.shell("qkrm-blocks write LIC.OUT.VALUE=60")
+        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
 
     def value(self, line):
         return float(self.shell(line).split()[-1])

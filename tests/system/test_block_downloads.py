@@ -154,15 +154,15 @@ class BlockDownloads(ExampleTest):
     def counters(self, tags):
         """What counts every change of a module's configuration."""
         revisions = " ".join(f"{tag}.ST_REV" for tag in tags)
-        return self.shell(f"qkrm-hse read 302 {revisions}")
+        return self.shell(f"qkrm-blocks read 302 {revisions}")
 
     def values(self, tags):
         """What no line of the file says."""
         names = [f"{tag}.{name}" for tag in tags for name in ("RESET", "OUT.VALUE", "MODE_BLK.TARGET")]
-        return self.shell(f"qkrm-hse read {' '.join(names)}").splitlines() if names else []
+        return self.shell(f"qkrm-blocks read {' '.join(names)}").splitlines() if names else []
 
     def assert_equals(self, file):
-        shown = self.shell("qkrm-hse show")
+        shown = self.shell("qkrm-blocks show")
         tags = set(re.findall(r"(?m)^block (\w+) +(?:PID|AO|HC) ", shown))
         self.assertEqual(tags, {*file.blocks, "RACK", "FIXED", "HAND", "LED"})
         links = {f"link {o}.OUT {i}.IN" for i, o in file.links.items()}
@@ -170,7 +170,7 @@ class BlockDownloads(ExampleTest):
         links |= {f"publish {tag}.OUT" for tag in file.published}
         self.assertEqual(set(re.findall("(?m)^(?:link|publish) .*", shown)), links)
         self.assertIn(f"macrocycle {file.macrocycle} ms", shown)
-        status = self.shell("qkrm-hse read 1200.RES_STATUS").split()[-1]
+        status = self.shell("qkrm-blocks read 1200.RES_STATUS").split()[-1]
         self.assertFalse(int(status, 16) & ANNOUNCED)
         rows = [
             f"{tag}.{name} = {value}"
@@ -178,7 +178,7 @@ class BlockDownloads(ExampleTest):
             for name, value in block.items()
             if name != "at"
         ]
-        read = self.shell(f"qkrm-hse read {' '.join(row.split()[0] for row in rows)}")
+        read = self.shell(f"qkrm-blocks read {' '.join(row.split()[0] for row in rows)}")
         self.assertEqual(re.sub(r" \(.*\)", "", read).splitlines(), rows)
 
     def watch_valves(self):
@@ -202,7 +202,7 @@ class BlockDownloads(ExampleTest):
     def tear(self, text):
         """A download whose tool dies at any moment, and sometimes the module with it."""
         tool = subprocess.Popen(
-            "exec qkrm-hse download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
+            "exec qkrm-blocks download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
         )
         tool.stdin.write(text)
         tool.stdin.close()
@@ -236,15 +236,15 @@ class BlockDownloads(ExampleTest):
 
     def test_changes_nothing_but_what_each_edit_names(self):
         second = self.second_module()
-        self.reader = f"qkrm-hse --module={second.address}"
+        self.reader = f"qkrm-blocks --module={second.address}"
         file = File()
         for _ in range(5):
             file.add()
         began = time.monotonic()
-        self.shell("qkrm-hse download -", file.text())
+        self.shell("qkrm-blocks download -", file.text())
         self.duration = time.monotonic() - began
-        self.expect("qkrm-hse read LED.MODE_BLK.ACTUAL", ["... = Cas"])
-        self.shell("qkrm-hse write HAND.OUT.VALUE=62 FIXED.SP.VALUE=31")  # the file says otherwise
+        self.expect("qkrm-blocks read LED.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.shell("qkrm-blocks write HAND.OUT.VALUE=62 FIXED.SP.VALUE=31")  # the file says otherwise
         self.expect("qkrm-rack get 100; qkrm-rack get 101", ["8.9...", "13.9..."])
         self.watch_valves()
         subscribed, unnamed = self.subscribe(file), set(file.published)
@@ -255,7 +255,7 @@ class BlockDownloads(ExampleTest):
             with self.subTest(edit=edit.__name__, named=named, text=file.text()):
                 if random.random() < 0.5:
                     self.tear(file.text())
-                self.shell("qkrm-hse download -", file.text())
+                self.shell("qkrm-blocks download -", file.text())
                 self.assert_equals(file)
                 for tag, slot in self.slots().items():
                     if tag not in named:
@@ -264,7 +264,7 @@ class BlockDownloads(ExampleTest):
                 self.assertLessEqual(set(kept), set(self.values(file.blocks)))
 
                 counted = self.counters(file.blocks)
-                self.shell("qkrm-hse download -", file.text())
+                self.shell("qkrm-blocks download -", file.text())
                 self.assertEqual(self.counters(file.blocks), counted, "the same file changes nothing")
 
                 unnamed -= named
@@ -275,9 +275,9 @@ class BlockDownloads(ExampleTest):
 
     def test_a_loop_at_work_feels_no_change_around_it(self):
         file = example("level.blocks") + "link LT.OUT LIC.FF_VAL\n"
-        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-blocks download -", file)
         self.background("qkrm-rack simulate 100 1")
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 60, 0.1)
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 60, 0.1)
         filter = """
             block FILTER SARTH at 10
               ARITH_TYPE = 7
@@ -306,7 +306,7 @@ class BlockDownloads(ExampleTest):
             file = file.replace(old, new)
             with self.subTest(new=new), tempfile.NamedTemporaryFile() as trace:
                 tracer = self.background("qkrm-rack trace", trace)
-                self.assertIn(told, self.shell("qkrm-hse download -", file))
+                self.assertIn(told, self.shell("qkrm-blocks download -", file))
                 tracer.kill()
                 written = re.findall("module 0.1 .* <- (.*)", pathlib.Path(trace.name).read_text())
                 counts = [int(a + b[2:], 16) for a, b in zip(written[::2], written[1::2])]
@@ -322,11 +322,11 @@ class BlockDownloads(ExampleTest):
             block MODBUS MBCF at 10
               DEVICE_ADDRESS = 1
               TIME_TO_RESTART = 0"""
-        self.shell("qkrm-hse download -", file)
-        values = "qkrm-hse read SUM.OUT_1.VALUE MODBUS.ON_APPLY"
+        self.shell("qkrm-blocks download -", file)
+        values = "qkrm-blocks read SUM.OUT_1.VALUE MODBUS.ON_APPLY"
         self.expect(values, ["... = 3", "... = 0"])
         changed = file.replace("1 + 2", "2 + 2").replace("ADDRESS = 1", "ADDRESS = 9")
-        self.shell("qkrm-hse download -", changed)
+        self.shell("qkrm-blocks download -", changed)
         self.expect(values, ["... = 4", "... = 1"])
 
 

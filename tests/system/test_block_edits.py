@@ -367,19 +367,19 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C; qkrm-rack plug 1.1 8DI")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
         self.shell("qkrm-rack set 203 on; qkrm-rack set 6 50%; qkrm-rack set 7 90%")
-        self.shell("qkrm-hse download -", PLANT)
+        self.shell("qkrm-blocks download -", PLANT)
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")
-        self.await_steady("qkrm-hse read QT.OUT.VALUE", 50, 0.1)
-        self.await_steady("qkrm-hse read TT.OUT.VALUE", 60, 0.1)
+        self.await_steady("qkrm-blocks read QT.OUT.VALUE", 50, 0.1)
+        self.await_steady("qkrm-blocks read TT.OUT.VALUE", 60, 0.1)
         # The file says otherwise.
-        self.shell("qkrm-hse write LIC.SP.VALUE=45 TIC.MODE_BLK.TARGET=Man")
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+        self.shell("qkrm-blocks write LIC.SP.VALUE=45 TIC.MODE_BLK.TARGET=Man")
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 45, 0.1)
 
     def tear(self, text):
         """A download whose tool dies at any moment."""
         tool = subprocess.Popen(
-            "exec qkrm-hse download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
+            "exec qkrm-blocks download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
         )
         tool.stdin.write(text)
         tool.stdin.close()
@@ -410,8 +410,8 @@ class BlockEdits(ExampleTest):
         time.sleep(0.5)
         if random.random() < 0.3:
             self.tear(text)
-        said = self.shell("qkrm-hse download -", text)
-        status = self.shell("qkrm-hse read 1200.RES_STATUS").split()[2]
+        said = self.shell("qkrm-blocks download -", text)
+        status = self.shell("qkrm-blocks read 1200.RES_STATUS").split()[2]
         self.assertFalse(int(status, 16) & ANNOUNCED, "the download has ended")
         time.sleep(2)
         trace.stop()
@@ -432,9 +432,9 @@ class BlockEdits(ExampleTest):
         self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
         self.assert_lists_end(text)
         tags = re.findall(r"(?m)^block (\w+)", text)
-        revisions = f"qkrm-hse read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
+        revisions = f"qkrm-blocks read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
         before = self.shell(revisions)
-        again = self.shell("qkrm-hse download -", text).splitlines()
+        again = self.shell("qkrm-blocks download -", text).splitlines()
         self.assertEqual([row for row in again[:-1] if " stays " not in row], [])
         self.assertEqual(self.shell(revisions), before)
 
@@ -442,7 +442,7 @@ class BlockEdits(ExampleTest):
         """Where the file's do."""
         settings = block_file.settings(text)
         lists = [name for name in settings if re.search("CURVE_|IO_TYPE", name)]
-        read = self.shell(f"qkrm-hse read {' '.join(lists)}")
+        read = self.shell(f"qkrm-blocks read {' '.join(lists)}")
         for name in lists:
             self.assertRegex(read, f"(?m)^{name} = {settings[name]}( inf| none)*$")
 
@@ -464,7 +464,7 @@ class BlockEdits(ExampleTest):
                 files.append(edited(files[-1], EDITS[name]()) or files[-1])
                 if random.random() < 0.7:
                     del files[1:-1]
-            self.shell(f"qkrm-hse write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
+            self.shell(f"qkrm-blocks write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
             time.sleep(1)  # until the valves are there
             for step, file in enumerate([*files[1:], PLANT]):
                 with self.subTest(names, step=step, text=file):
@@ -476,21 +476,21 @@ class BlockEdits(ExampleTest):
     def start_cascade(self, position, change=0):
         """The measurements stand still away from the setpoints. The slave puts out the position,
         and its master changes that then."""
-        modes = "qkrm-hse read QIC.MODE_BLK.ACTUAL FIC.MODE_BLK.ACTUAL SPLIT.MODE_BLK.ACTUAL"
+        modes = "qkrm-blocks read QIC.MODE_BLK.ACTUAL FIC.MODE_BLK.ACTUAL SPLIT.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Auto", "... = Cas", "... = Cas"])
-        self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Man")
+        self.shell("qkrm-blocks write FIC.MODE_BLK.TARGET=Man")
         self.expect(modes, ["... = IMan", "... = Man", "... = Cas"])
-        self.shell(f"qkrm-hse write FIC.OUT.VALUE={position}")
-        self.expect("qkrm-hse read FIC.BKCAL_IN.VALUE", [f"... = {position}"])
-        self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Cas+Auto")
+        self.shell(f"qkrm-blocks write FIC.OUT.VALUE={position}")
+        self.expect("qkrm-blocks read FIC.BKCAL_IN.VALUE", [f"... = {position}"])
+        self.shell("qkrm-blocks write FIC.MODE_BLK.TARGET=Cas+Auto")
         self.expect(modes, ["... = Auto", "... = Cas", "... = Cas"])
-        setpoint = float(self.shell("qkrm-hse read QIC.SP.VALUE").split()[-1])
-        self.shell(f"qkrm-hse write QIC.SP.VALUE={setpoint + change}")
+        setpoint = float(self.shell("qkrm-blocks read QIC.SP.VALUE").split()[-1])
+        self.shell(f"qkrm-blocks write QIC.SP.VALUE={setpoint + change}")
         time.sleep(1)  # until the valves have followed
 
     def test_valves_stay_where_they_are_when_lags_and_options_come_at_once(self):
         self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
-        self.shell("qkrm-hse download -", CASCADE)
+        self.shell("qkrm-blocks download -", CASCADE)
         links = re.findall(r"(?m)^link (\S+) (\S+CAS_IN)$", CASCADE)
         lags = {input.split(".")[0]: between(output, input, "SLLAG") for output, input in links}
         old = edited(CASCADE, lags["SPLIT"])
@@ -510,9 +510,9 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
         lag = between("QIC.OUT", "FIC.CAS_IN", "SLLAG")
         file = edited(CASCADE, lag + with_options("FIC", "0x0A"))
-        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-blocks download -", file)
         self.start_cascade(30, 15)
-        self.await_steady("qkrm-hse read FIC.SP.VALUE", 55, 1)
+        self.await_steady("qkrm-blocks read FIC.SP.VALUE", 55, 1)
         tool = None
 
         def passes(datagram, to_module):
@@ -522,17 +522,17 @@ class BlockEdits(ExampleTest):
 
         relay = Relay(self, passes=passes)
         file = file.replace("0x0A", "0x0B")
-        command = f"exec qkrm-hse --module={relay.address} download - >/dev/null"
+        command = f"exec qkrm-blocks --module={relay.address} download - >/dev/null"
         tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
         tool.communicate(file)
-        modes = "qkrm-hse read AFTER_QIC.MODE_BLK.TARGET FIC.MODE_BLK.ACTUAL"
+        modes = "qkrm-blocks read AFTER_QIC.MODE_BLK.TARGET FIC.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Cas+Man", "... = Auto"])
         self.download(file)
         self.expect(modes, ["... = Auto", "... = Cas"])
 
     def test_no_valve_moves_when_filters_and_options_come_at_once(self):
         self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
-        self.shell("qkrm-hse download -", CASCADE)
+        self.shell("qkrm-blocks download -", CASCADE)
         links = re.findall(r"(?m)^link (\S+) (\S+CAS_IN)$", CASCADE)
         edits = int(os.environ.get("EDITS", 4))
         for step in itertools.count():
@@ -561,15 +561,15 @@ class BlockEdits(ExampleTest):
         file += re.search("(?m)(^link L.*\n){3}", PLANT)[0]
         file += block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
         self.shell("qkrm-rack set 1 50%")
-        self.shell("qkrm-hse download -", file)
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
-        modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.shell("qkrm-blocks download -", file)
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
+        modes = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Man", "... = Cas"])
-        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-blocks write LIC.OUT.VALUE=60")
+        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file
 
     def start_loops(self):
@@ -632,20 +632,20 @@ class BlockEdits(ExampleTest):
         following = file.replace("GAIN", "CONTROL_OPTS = 0x0A\n  GAIN")
         for new in following.replace("PID", "EPID"), file.replace("PID", "APID"), cascade:
             with self.subTest(text=new):
-                self.shell("qkrm-hse download -", rack)
+                self.shell("qkrm-blocks download -", rack)
                 self.download(new)
-                self.expect("qkrm-hse read LIC.SP.VALUE", ["... = 49.9..."])
+                self.expect("qkrm-blocks read LIC.SP.VALUE", ["... = 49.9..."])
         for person, setpoint in ("LIC.ALERT_KEY=1", "49.9..."), ("LIC.SP.VALUE=51", "51"):
             with self.subTest("the measurement fails", person=person):
-                self.shell("qkrm-hse download -", rack)
+                self.shell("qkrm-blocks download -", rack)
                 self.shell(SILENCE[0])
-                said = self.shell("qkrm-hse download -", file)
+                said = self.shell("qkrm-blocks download -", file)
                 self.assertIn("LIC has no measured value to begin at", said)
-                self.shell(f"{SILENCE[1]}; qkrm-hse write {person}")
-                self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Good"])
+                self.shell(f"{SILENCE[1]}; qkrm-blocks write {person}")
+                self.expect("qkrm-blocks read LIC.IN.STATUS", ["... = Good"])
                 option = file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN")
                 self.download(option)
-                state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.SP.VALUE"
+                state = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LIC.SP.VALUE"
                 self.expect(state, ["... = Auto", f"... = {setpoint}"])
 
     def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
@@ -666,13 +666,13 @@ class BlockEdits(ExampleTest):
             for input, filters in ("AI", first), ("EAI", first.replace(link, second)):
                 with self.subTest(type=type, input=input):
                     self.shell("qkrm-rack silence 0.0 on")
-                    self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+                    self.expect("qkrm-blocks read LIC.IN.STATUS", ["... = Bad..."])
                     self.download(file.replace("LT AI", f"LT {input}").replace(old, filters))
                     self.shell("qkrm-rack silence 0.0 off")
-                    state = "qkrm-hse read LT.OUT.STATUS LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
+                    state = "qkrm-blocks read LT.OUT.STATUS LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
                     self.expect(state, ["... = Good", "... = Good", "... = Auto"])
                     time.sleep(1)
-                    position = float(self.shell("qkrm-hse read LV.SP.VALUE").split()[-1])
+                    position = float(self.shell("qkrm-blocks read LV.SP.VALUE").split()[-1])
                     self.assertAlmostEqual(position, 60, delta=HUNT)
                     self.download(file)
 
@@ -689,17 +689,17 @@ class BlockEdits(ExampleTest):
 
     def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
         file = self.start_loop()
-        self.shell("qkrm-hse write LT.PV_FTIME=20")
+        self.shell("qkrm-blocks write LT.PV_FTIME=20")
         self.download(file.replace("LT AI", "LT EAI"))
 
     def fail_and_change(self, cause, end, file):
         """The measurement returns when the file is in force."""
         trace = Trace(self, wait=False)
         self.shell(cause)
-        self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
-        self.shell("qkrm-hse download -", file)
+        self.expect("qkrm-blocks read LIC.IN.STATUS", ["... = Bad..."])
+        self.shell("qkrm-blocks download -", file)
         self.shell(end)
-        state = "qkrm-hse read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        state = "qkrm-blocks read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(state, ["... = Good", "... = Auto", "... = Cas"])
         time.sleep(2)
         trace.stop()
@@ -708,7 +708,7 @@ class BlockEdits(ExampleTest):
 
     def test_a_valve_stays_where_it_is_when_its_loop_is_new_while_the_measurement_fails(self):
         file = self.start_loop()
-        mode = "qkrm-hse write LT.MODE_BLK.TARGET="
+        mode = "qkrm-blocks write LT.MODE_BLK.TARGET="
         new = file.replace("LT AI", "LT EAI").replace("LIC PID", "LIC EPID")
         with self.subTest("lag"):
             self.fail_and_change(*SILENCE, edited(new, between("LT.OUT", "LIC.IN", "SLLAG")))
@@ -732,13 +732,13 @@ class BlockEdits(ExampleTest):
 
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
-        self.shell("qkrm-hse write LIC.GAIN=2")
-        self.assertEqual(self.shell("qkrm-hse download -", file).count("LIC.GAIN stays 2"), 1)
+        self.shell("qkrm-blocks write LIC.GAIN=2")
+        self.assertEqual(self.shell("qkrm-blocks download -", file).count("LIC.GAIN stays 2"), 1)
 
     def test_a_controller_of_another_type_keeps_what_the_file_leaves_to_operators(self):
         file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loop())
-        values = "qkrm-hse read LIC.GAIN LIC.RESET LIC.SP.VALUE LIC.SP_HI_LIM LIC.MODE_BLK.TARGET"
-        self.shell("qkrm-hse write LIC.RESET=70000 LIC.SP_HI_LIM=95")
+        values = "qkrm-blocks read LIC.GAIN LIC.RESET LIC.SP.VALUE LIC.SP_HI_LIM LIC.MODE_BLK.TARGET"
+        self.shell("qkrm-blocks write LIC.RESET=70000 LIC.SP_HI_LIM=95")
         before = self.shell(values)
         for options in "0", "0x0A":  # with these its setpoint follows the measured value in Man
             for type in "PID", "EPID":
@@ -752,10 +752,10 @@ class BlockEdits(ExampleTest):
         file = self.start_loop()
         for type, disabled in ("EAI", "0x0000"), ("AI", "0x009E"):
             self.download(file.replace("LT AI", f"LT {type}"))
-            self.expect("qkrm-hse read LT.ALARM_SUM.DISABLED", [f"... = {disabled}..."])
-        self.shell("qkrm-hse write LT.ALARM_SUM.DISABLED=0x0002")
+            self.expect("qkrm-blocks read LT.ALARM_SUM.DISABLED", [f"... = {disabled}..."])
+        self.shell("qkrm-blocks write LT.ALARM_SUM.DISABLED=0x0002")
         self.download(file.replace("LT AI", "LT EAI"))
-        self.expect("qkrm-hse read LT.ALARM_SUM.DISABLED", ["... = 0x0002..."])
+        self.expect("qkrm-blocks read LT.ALARM_SUM.DISABLED", ["... = 0x0002..."])
 
     def test_what_an_operator_has_set_stays_where_it_depends_on_more_of_that(self):
         """The setpoint lies beyond the limit of a new block, an input has no link, and BIAS is at
@@ -763,12 +763,12 @@ class BlockEdits(ExampleTest):
         file = self.start_loop()
         lines = r"EPID\1\n  PV_SCALE = 500 0 1342 1\n  BIAS = 5"
         file = re.sub("(?<=LIC )PID( at .*)", lines, file)
-        self.shell("qkrm-hse download -", file)
-        self.shell("qkrm-hse write LIC.SP_HI_LIM=500 LIC.SP.VALUE=300 LIC.BIAS=7")
-        self.shell("qkrm-hse write 'LIC.TRK_VAL=Good 40'")
-        values = "qkrm-hse read LIC.SP.VALUE LIC.SP_HI_LIM LIC.BIAS LIC.TRK_VAL"
+        self.shell("qkrm-blocks download -", file)
+        self.shell("qkrm-blocks write LIC.SP_HI_LIM=500 LIC.SP.VALUE=300 LIC.BIAS=7")
+        self.shell("qkrm-blocks write 'LIC.TRK_VAL=Good 40'")
+        values = "qkrm-blocks read LIC.SP.VALUE LIC.SP_HI_LIM LIC.BIAS LIC.TRK_VAL"
         before = self.shell(values)
-        said = self.shell("qkrm-hse download -", file.replace("EPID", "APID"))
+        said = self.shell("qkrm-blocks download -", file.replace("EPID", "APID"))
         self.assertEqual(self.shell(values), before)
         self.assertIn("LIC.SP.VALUE stays 300, the file has 70\n", said)
         self.assertIn("LIC.BIAS stays 7, the file has 5\n", said)
@@ -777,11 +777,11 @@ class BlockEdits(ExampleTest):
         """Their lines are the same: the file leaves the gains to operators."""
         file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loops())
         file = file.replace("FIC PID", "FIC EPID")
-        self.shell("qkrm-hse download -", file)
-        self.shell("qkrm-hse write LIC.GAIN=2 FIC.GAIN=5")
+        self.shell("qkrm-blocks download -", file)
+        self.shell("qkrm-blocks write LIC.GAIN=2 FIC.GAIN=5")
         types = {"LIC PID": "LIC EPID", "FIC EPID": "FIC PID"}
         self.download(re.sub("|".join(types), lambda found: types[found[0]], file))
-        self.expect("qkrm-hse read LIC.GAIN FIC.GAIN", ["... = 2", "... = 5"])
+        self.expect("qkrm-blocks read LIC.GAIN FIC.GAIN", ["... = 2", "... = 5"])
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
@@ -789,7 +789,7 @@ class BlockEdits(ExampleTest):
     def test_a_valve_stays_where_it_is_in_other_units(self):
         file = self.start_loop().replace("GAIN", "OUT_SCALE = 50 0 1349 1\n  GAIN")
         self.download(file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV_SCALE = 50 0 1349 1"))
-        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 30"])
+        self.expect("qkrm-blocks read LV.SP.VALUE", ["... = 30"])
 
     def test_no_controller_goes_on_with_its_number_in_other_units(self):
         """Also one that gets another type, and one that another controller drives."""
@@ -799,7 +799,7 @@ class BlockEdits(ExampleTest):
             return re.sub(f"(?<=block {tag} )PID( at .*)", rf"{type}\1\n  PV_SCALE = {scale}", file)
 
         def refuse(tag, text):
-            result = self.try_shell("qkrm-hse download -", text)
+            result = self.try_shell("qkrm-blocks download -", text)
             reason = f"{tag} would go on at .* in other units.*the module goes on as before"
             self.assertRegex(result.stderr, reason)
 
@@ -808,18 +808,18 @@ class BlockEdits(ExampleTest):
         in_metres = with_scale(metres).replace("SP.VALUE = 70", "SP.VALUE = 2.8")
         for text in with_scale("100 0 1349 1"), with_scale("200 0 1349 1"), in_metres:
             self.download(text)
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
         self.download(in_metres.replace(metres, "400 0 1012 0"))
 
         self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
-        self.shell("qkrm-hse download -", CASCADE)
+        self.shell("qkrm-blocks download -", CASCADE)
         self.start_cascade(45)
         flow = "10 0 1349 1"
         refuse("FIC", with_scale(flow, "FIC", file=CASCADE))
         ratio = example("ratio.blocks")  # its setpoint is computed all the time
-        self.shell("qkrm-hse download -", ratio)
-        self.expect("qkrm-hse read FIC.MODE_BLK.ACTUAL", ["... = Cas"])
-        self.shell("qkrm-hse download -", with_scale(flow, "FIC", file=ratio))
+        self.shell("qkrm-blocks download -", ratio)
+        self.expect("qkrm-blocks read FIC.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.shell("qkrm-blocks download -", with_scale(flow, "FIC", file=ratio))
 
     def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
         """What the controller has sent to the valve is no setpoint for a flow."""
@@ -847,24 +847,24 @@ class BlockEdits(ExampleTest):
         for source, input in ("LIC.OUT", "LV.CAS_IN"), ("LT.OUT", "LIC.IN"):
             with self.subTest(source):
                 target = f"{source.split('.')[0]}.MODE_BLK.TARGET"
-                self.shell(f"qkrm-hse write {target}=OOS")
-                self.expect(f"qkrm-hse read {input}.STATUS", ["... = Bad..."])
+                self.shell(f"qkrm-blocks write {target}=OOS")
+                self.expect(f"qkrm-blocks read {input}.STATUS", ["... = Bad..."])
                 links = f"link {source} LAG.IN\nlink LAG.OUT {input}\n"
                 self.download(file.replace(f"link {source} {input}\n", lag + links))
                 self.download(file)
-                self.shell(f"qkrm-hse write {target}=Auto")
-                state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
+                self.shell(f"qkrm-blocks write {target}=Auto")
+                state = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
                 self.expect(state, ["... = Auto", "... = Good"])
 
     def assert_are_known(self, changes, *new):
         """Each block of the edited file is the one that has had the tag without NEW_, or a new one.
         An operator's ALERT_KEY tells which it has been."""
         keys = {tag: str(key) for key, tag in enumerate(tags_of(KNOWN), 1)}
-        self.shell("qkrm-hse download -", KNOWN)
-        self.shell("qkrm-hse write " + " ".join(f"{tag}.ALERT_KEY={key}" for tag, key in keys.items()))
+        self.shell("qkrm-blocks download -", KNOWN)
+        self.shell("qkrm-blocks write " + " ".join(f"{tag}.ALERT_KEY={key}" for tag, key in keys.items()))
         file = edited(KNOWN, changes)
-        said = self.shell("qkrm-hse download -", file)
-        rows = self.shell("qkrm-hse read " + " ".join(f"{tag}.ALERT_KEY" for tag in tags_of(file)))
+        said = self.shell("qkrm-blocks download -", file)
+        rows = self.shell("qkrm-blocks read " + " ".join(f"{tag}.ALERT_KEY" for tag in tags_of(file)))
         read = dict(re.findall(r"(\w+)\.ALERT_KEY = (\d+)", rows))
         expected = {tag: keys.get(tag.removeprefix("NEW_"), "0") for tag in read}
         self.assertEqual(read, expected | dict.fromkeys(new, "0"), said)
@@ -892,24 +892,24 @@ class BlockEdits(ExampleTest):
                 self.assert_are_known(changes + new_tags(*tags))
 
     def test_a_transmitter_that_the_ladder_reads_may_get_another_tag(self):
-        self.shell("qkrm-host download - && qkrm-host run", "block AI FS1 B1\n_END")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", "block AI FS1 B1\n_END")
         file = KNOWN + block("LOGIC 1131 at 90") + "\nlink LT.OUT LOGIC.FFB_AI_1\n"
-        self.shell("qkrm-hse download -", file)
-        said = self.shell("qkrm-hse download -", edited(file, new_tags("LT")))
+        self.shell("qkrm-blocks download -", file)
+        said = self.shell("qkrm-blocks download -", edited(file, new_tags("LT")))
         self.assertIn("LT is now called NEW_LT\n", said)
 
     def test_another_device_or_loop_has_nothing_of_the_one_before(self):
         """Though it has the same valve, transmitter or buttons."""
         motor = [("CHANNEL = 300", "CHANNEL = 301"), *new_tags("LATCH", "MOTOR")]
         loop = new_tags("LT", "LIC", "LV")
-        self.shell("qkrm-hse download -", KNOWN)
+        self.shell("qkrm-blocks download -", KNOWN)
         self.shell("qkrm-rack set 200 on")
         self.expect("qkrm-rack get 300", ["on"])
         self.shell("qkrm-rack set 200 off")
         transmitter = ("CHANNEL = 1\n", "CHANNEL = 2\n")
         new = "NEW_LATCH", "NEW_MOTOR", "NEW_LT", "NEW_LIC"
         self.assert_are_known([transmitter, *motor, *loop], *new)
-        self.expect("qkrm-hse read NEW_LATCH.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.expect("qkrm-blocks read NEW_LATCH.MODE_BLK.ACTUAL", ["... = Auto"])
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
         self.assert_are_known([("CHANNEL = 100\n", "CHANNEL = 101\n"), *loop], "NEW_LIC", "NEW_LV")
 
@@ -919,14 +919,14 @@ class BlockEdits(ExampleTest):
         door = block("DOOR DI at 199", "IO_OPTS = 1", "CHANNEL = 200")
         changes = [(start, door + start.replace("START", "START_1").replace("200", "202"))]
         file = edited(KNOWN, [*changes, ("link START.", "link START_1.")])
-        self.shell("qkrm-hse download -", KNOWN)
-        result = self.try_shell("qkrm-hse download -", file)
+        self.shell("qkrm-blocks download -", KNOWN)
+        result = self.try_shell("qkrm-blocks download -", file)
         reason = "LATCH.SET_IN would get another source, and DOOR other settings for which it rests: "
         self.assertIn(f"{reason}take the link out in one download", result.stderr)
         button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "IO_OPTS = 0\n  PV_FTIME = 1")]
         button.append(("link START_1", "link START_2"))  # which rests, and runs last
         for text in file.replace("IO_OPTS = 1", "IO_OPTS = 0"), file, edited(file, button):
-            self.shell("qkrm-hse download -", text)
+            self.shell("qkrm-blocks download -", text)
             self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
 
     def test_a_motor_stays_off_when_it_gets_the_terminal_of_an_inverted_one(self):
@@ -938,19 +938,19 @@ class BlockEdits(ExampleTest):
         buttons = "link STOP.OUT_D IDLE.SET_IN\nlink STOP.OUT_D IDLE.RESET_IN\n"
         for file in KNOWN + latch, KNOWN + latch + buttons:
             for text in KNOWN, f"{vent}link START.OUT_D VENT.CAS_IN_D\n":
-                self.shell("qkrm-hse download -", text)
+                self.shell("qkrm-blocks download -", text)
             trace = Trace(self, wait=False)
-            result = self.try_shell("qkrm-hse download -", file)
+            result = self.try_shell("qkrm-blocks download -", file)
             self.assertIn("VENT.CAS_IN_D would get another source, and PUMP other settings", result.stderr)
             for text in vent, file:
-                self.shell("qkrm-hse download -", text)
+                self.shell("qkrm-blocks download -", text)
             time.sleep(1)
             trace.stop()
             self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
 
     def test_what_a_value_means_changes_before_or_after_its_way(self):
         """Where its reader is a running one, and the setting turns or scales it."""
-        self.shell("qkrm-hse download -", KNOWN)
+        self.shell("qkrm-blocks download -", KNOWN)
         inverted = [("CHANNEL = 200", "IO_OPTS = 1\n  STATUS_OPTS = 0\n  CHANNEL = 200")]
         latch = block("LATCH FFET at 80"), "link START.OUT_D LATCH.SET_IN\nlink STOP.OUT_D LATCH.RESET_IN\n"
         without_latch = [*((text, "") for text in latch), ("LATCH.OUT_D", "STOP.OUT_D")]
@@ -967,7 +967,7 @@ class BlockEdits(ExampleTest):
             (contact + valves, ""),
         ):
             with self.subTest(changes=changes):
-                result = self.try_shell("qkrm-hse download -", edited(KNOWN, changes))
+                result = self.try_shell("qkrm-blocks download -", edited(KNOWN, changes))
                 self.assertIn(refusal, result.stderr)
                 self.assertEqual(result.returncode, 1 if refusal else 0, result.stderr)
 
@@ -1009,10 +1009,10 @@ class BlockEdits(ExampleTest):
             with self.subTest(after=after, options=options, count=count):
                 switches = (f"qkrm-rack set 20{i} {'on' if tag in on else 'off'}" for i, tag in enumerate("ABC"))
                 self.shell("; ".join(switches))
-                self.shell("qkrm-hse download -", gate(before, 0, count))
-                self.expect("qkrm-hse read MOTOR.CAS_IN_D MOTOR.MODE_BLK.ACTUAL", ["... = Good... 0", "... = Cas"])
+                self.shell("qkrm-blocks download -", gate(before, 0, count))
+                self.expect("qkrm-blocks read MOTOR.CAS_IN_D MOTOR.MODE_BLK.ACTUAL", ["... = Good... 0", "... = Cas"])
                 trace = Trace(self, wait=False)
-                self.try_shell(f"qkrm-hse --module={relay.address} download -", gate(after, options, count))
+                self.try_shell(f"qkrm-blocks --module={relay.address} download -", gate(after, options, count))
                 trace.stop()
                 self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
 
@@ -1022,11 +1022,11 @@ class BlockEdits(ExampleTest):
         motors = block("RUNS DO at 155", "CHANNEL = 301") + block("STANDS DO at 160", "CHANNEL = 302")
         file = KNOWN + motors.replace("Auto", "Cas+Auto")
         links = "\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.CAS_IN_D\n"
-        self.shell("qkrm-hse download -", file + links)
+        self.shell("qkrm-blocks download -", file + links)
         self.expect("qkrm-rack get 301; qkrm-rack get 302", ["on", "off"])
         latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
         latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
-        self.shell("qkrm-hse download -", file + latch)
+        self.shell("qkrm-blocks download -", file + latch)
         self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):
@@ -1035,12 +1035,12 @@ class BlockEdits(ExampleTest):
         motors = block("LAMP DO at 155", "CHANNEL = 301") + block("RUNS DO at 160", "CHANNEL = 302")
         file = KNOWN + motors.replace("Auto", "Cas+Auto")
         links = "\nlink STOP.OUT_D BATCH.RESET_IN\nlink START.OUT_D RUNS.CAS_IN_D\n"
-        self.shell("qkrm-hse download -", file + links)
+        self.shell("qkrm-blocks download -", file + links)
         self.expect("qkrm-rack get 302", ["on"])
         latch = block("LATCH_2 FFET at 81") + "\nlink LATCH_2.OUT_D LAMP.CAS_IN_D"
         latch += re.sub("START|STOP", "LATCH_2", links)
         latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
-        self.shell("qkrm-hse download -", file + latch)
+        self.shell("qkrm-blocks download -", file + latch)
         self.assertEqual(self.shell("qkrm-rack get 302"), "on\n")
 
     def test_a_valve_stays_where_it_is_when_its_loop_gets_another_transmitter_and_other_tags(self):

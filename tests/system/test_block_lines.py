@@ -80,22 +80,22 @@ class BlockLines(ExampleTest):
 
     def download(self, text):
         """Answers what the tool names before its last line."""
-        *named, last = self.shell("qkrm-hse download -", text).splitlines()
+        *named, last = self.shell("qkrm-blocks download -", text).splitlines()
         self.assertIn("the schedule runs", last)
         return named
 
     def refuse(self, text, reason):
-        result = self.try_shell("qkrm-hse download -", text)
+        result = self.try_shell("qkrm-blocks download -", text)
         self.assertEqual(result.returncode, 1, result.stdout + result.stderr)
         self.assertRegex(result.stderr, f"{reason}.*the module goes on as before")
 
     def read(self, names):
-        rows = self.shell(f"qkrm-hse read {names}").splitlines()
+        rows = self.shell(f"qkrm-blocks read {names}").splitlines()
         return [re.sub(r" \(.*", "", row.split(" = ", 1)[1]) for row in rows]
 
     def test_what_was_changed_in_the_module_stays_until_its_line_changes(self):
         changed = "LIC.GAIN=5 LIC.SP.VALUE=40 BATCH.TOTAL_SP=100000 SUM.OP_CMD_FMTH=0"
-        self.shell(f"qkrm-hse write {changed} LIC.MODE_BLK.TARGET=Man")
+        self.shell(f"qkrm-blocks write {changed} LIC.MODE_BLK.TARGET=Man")
         named = [
             "LIC.GAIN stays 5, the file has 1",
             "LIC.SP.VALUE stays 40, the file has 60",
@@ -114,24 +114,24 @@ class BlockLines(ExampleTest):
         lists = "CURVE_X = 0 20 50 80 100\n  CURVE_Y = 0 10 50 90 100"
         curve = f"block CURVE SCHAR at 60\n  {lists}\n  MODE_BLK.TARGET = Auto\nlink SUM.OUT_1 CURVE.IN_1\n"
         self.download(PLANT + curve)
-        self.shell("qkrm-hse write 'SUM.FAUX=1 2'")
+        self.shell("qkrm-blocks write 'SUM.FAUX=1 2'")
         shorter = re.sub("80 |90 ", "", PLANT + curve).replace("8AI 4AO", "8AI")
         shorter = shorter.replace("OP_CMD_FMTH", "FAUX = 5\n  OP_CMD_FMTH")
         self.download(shorter)
         values = "CURVE.CURVE_X CURVE.MODE_BLK.ACTUAL RACK.IO_TYPE_R0 SUM.FAUX"
         rest = ["... = Auto", "... = 8AI none none none", "... = 5 2 0..."]
-        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 inf...", *rest])
-        self.shell("qkrm-hse write 'CURVE.CURVE_X=0 20 50 100 120'")
+        self.expect(f"qkrm-blocks read {values}", ["... = 0 20 50 100 inf...", *rest])
+        self.shell("qkrm-blocks write 'CURVE.CURVE_X=0 20 50 100 120'")
         self.assertRegex("\n".join(self.download(shorter)), "^CURVE.CURVE_X stays 0 20 50 100 120 inf.*$")
-        self.expect(f"qkrm-hse read {values}", ["... = 0 20 50 100 120 inf...", *rest])
+        self.expect(f"qkrm-blocks read {values}", ["... = 0 20 50 100 120 inf...", *rest])
 
     def test_all_lines_are_written_again_after_a_return_to_defaults(self):
         values = "LIC.GAIN LIC.SP.VALUE LIC.MODE_BLK.TARGET SUM.OUT_1.VALUE TT.OUT.VALUE"
         expected = ["1", "60", "Auto", "3", "212"]
-        self.expect(f"qkrm-hse read {values}", [f"... = {value}" for value in expected])
-        self.shell("qkrm-hse write 1200.RESTART=3 LIC.MODE_BLK.TARGET=Man")
+        self.expect(f"qkrm-blocks read {values}", [f"... = {value}" for value in expected])
+        self.shell("qkrm-blocks write 1200.RESTART=3 LIC.MODE_BLK.TARGET=Man")
         self.download(PLANT)
-        self.expect(f"qkrm-hse read {values}", [f"... = {value}" for value in expected])
+        self.expect(f"qkrm-blocks read {values}", [f"... = {value}" for value in expected])
 
     def test_a_value_that_a_block_does_not_take_is_refused(self):
         for line, slips in NOT_TAKEN.items():
@@ -161,7 +161,7 @@ class BlockLines(ExampleTest):
                 self.assertEqual(self.download(linked + links), named)
                 self.assertEqual(self.download(linked + links), [])
                 self.download(constant)
-                self.expect("qkrm-hse read VOTE.IN_1 VOTE.OUT", ["... = Good 40", "... = Good 40"])
+                self.expect("qkrm-blocks read VOTE.IN_1 VOTE.OUT", ["... = Good 40", "... = Good 40"])
                 self.download(PLANT + links)
 
     def test_a_line_goes_with_its_tag_when_blocks_exchange_their_channels(self):
@@ -204,11 +204,11 @@ class BlockLines(ExampleTest):
             "  OUT_SCALE.EU_100 = 100\n  L_TYPE = 1": "T2 gets .* otherwise than a new block: OUT_SCALE, L_TYPE;",
         }.items():
             self.refuse(file.replace(line, "  PV_SCALE" if "PV" in line else ""), missing)
-        self.shell("qkrm-hse write V1.SP_RATE_UP=5 T1.HI_LIM=180")
+        self.shell("qkrm-blocks write V1.SP_RATE_UP=5 T1.HI_LIM=180")
         self.download(file)
         self.assertEqual(self.read(f"{names} V3.SP_HI_LIM V3.SP_RATE_UP T2.HI_LIM"), [*values, "90", "5", "180"])
-        self.shell("qkrm-hse write M2.MODE_BLK.TARGET=OOS")
-        self.shell("qkrm-hse write M2.IO_OPTS=1")
+        self.shell("qkrm-blocks write M2.MODE_BLK.TARGET=OOS")
+        self.shell("qkrm-blocks write M2.IO_OPTS=1")
         self.download(file.replace("M2", "M3"))
         self.assertEqual(self.read("M3.IO_OPTS"), ["0x0000"])
         relay, download_and_die = self.dying_tool()
@@ -222,19 +222,19 @@ class BlockLines(ExampleTest):
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)
         self.download(file)
-        self.shell("qkrm-hse write V3.SP_HI_LIM=95")
+        self.shell("qkrm-blocks write V3.SP_HI_LIM=95")
         self.download(re.sub("V[13]", lambda tag: {"V1": "V3", "V3": "V1"}[tag[0]], file))
         self.assertEqual(self.read("V1.SP_HI_LIM V1.IO_OPTS"), ["95", "0x0000"])
 
     def test_a_formula_goes_on_until_the_next_one_is_right(self):
         formula = "AO1 = 1 + 2"
-        value = "qkrm-hse read SUM.OUT_1.VALUE"
+        value = "qkrm-blocks read SUM.OUT_1.VALUE"
         for error in "AO1 = sqr(AI1)", "AO1 = 1 + + 2":
             self.refuse(PLANT.replace(formula, error), "line 26: the formula has an error at word")
             self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 3", "... = 3 (running)"])
         divided = PLANT.replace(formula, "AO1 = 1 / AI1")
         self.download(divided)
-        self.expect("qkrm-hse read SUM.ERROR_CODE", ["... = 3..."])
+        self.expect("qkrm-blocks read SUM.ERROR_CODE", ["... = 3..."])
         divided = divided.replace("SUM FMTH at 40", "SUM FMTH at 40\n  ALERT_KEY = 50")
         self.download(divided)
         self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 0", "... = 3 (running)"])
@@ -242,7 +242,7 @@ class BlockLines(ExampleTest):
         self.expect(value, ["... = 5"])
 
     def test_a_temperature_has_the_units_of_the_block_that_reads_it(self):
-        value = "qkrm-hse read TT.OUT"
+        value = "qkrm-blocks read TT.OUT"
         self.expect(value, ["TT.OUT = Good 212"])
         other = PLANT.replace("CHANNEL = 1009", "CHANNEL = 1009\n  SENSOR_TYPE_0 = 154")
         self.refuse(other.replace("L_TYPE = 1", "L_TYPE = 9"), "out of range")
@@ -266,7 +266,7 @@ class BlockLines(ExampleTest):
         for loop, value, text in (1, 5, file), (2, 7, file + another):
             with self.subTest(loop=loop):
                 self.download(text.replace("= 111", f"= 11{loop}"))
-                self.expect("qkrm-hse read P.OUT PT.HART_PV", 2 * [f"... = Good {value}"])
+                self.expect("qkrm-blocks read P.OUT PT.HART_PV", 2 * [f"... = Good {value}"])
 
     def test_a_refused_file_leaves_nothing_that_cannot_be_taken_back(self):
         key = PLANT.replace("block VOTE SISEL at 30", "block VOTE SISEL at 30\n  MIN_GOOD = 2\n  ALERT_KEY = 7")
@@ -292,14 +292,14 @@ class BlockLines(ExampleTest):
 
     def read_all(self):
         names = " ".join(f"{block}.{name}" for block in self.forms for name in self.forms[block])
-        return dict(row.split(" = ", 1) for row in self.shell(f"qkrm-hse read {names}").splitlines())
+        return dict(row.split(" = ", 1) for row in self.shell(f"qkrm-blocks read {names}").splitlines())
 
     def test_what_a_file_says_is_so_or_refused_or_named(self):
-        blocks = re.findall(r"(?m)^(\w+) ", self.shell("qkrm-hse blocks"))
+        blocks = re.findall(r"(?m)^(\w+) ", self.shell("qkrm-blocks blocks"))
         permanent, changing = {"RES", "DIAG", "IDSH", "HC", "1131"}, {"TF", "MBSS", "MBCF"}  # by themselves
         blocks = [type for type in blocks if type not in permanent | changing]
         simple = r"(?m)^[ \d]{3} ([A-Z]\w+) {3,}(text|bits|(?:whole )?number|EU_100)\b"
-        self.forms = {type: dict(re.findall(simple, self.shell(f"qkrm-hse blocks {type}"))) for type in blocks}
+        self.forms = {type: dict(re.findall(simple, self.shell(f"qkrm-blocks blocks {type}"))) for type in blocks}
         self.lines = {type: {} for type in blocks}
 
         def text():
@@ -309,14 +309,14 @@ class BlockLines(ExampleTest):
                 rows += [f"{name} = {value}" for name, value in lines.items()]
             return "\n".join(rows)
 
-        self.shell("qkrm-hse clear")
+        self.shell("qkrm-blocks clear")
         self.download(text())
         for _ in range(int(os.environ.get("EDITS", 4))):
             settings, lines = self.read_all(), dict(self.lines)
             for _ in range(random.randint(1, 3)):
                 self.any_edit()
             with self.subTest(text=text()):
-                result = self.try_shell("qkrm-hse download -", text())
+                result = self.try_shell("qkrm-blocks download -", text())
                 if result.returncode != 0:
                     self.assertEqual(result.returncode, 1, result.stderr)
                     self.assertEqual(self.read_all(), settings)
@@ -329,7 +329,7 @@ class BlockLines(ExampleTest):
                 self.assertEqual(self.read_all(), settings)
 
     def test_a_locked_module_goes_on(self):
-        self.shell("qkrm-hse write 1200.FEATURE_SEL=0x810A 1200.WRITE_LOCK=2")
+        self.shell("qkrm-blocks write 1200.FEATURE_SEL=0x810A 1200.WRITE_LOCK=2")
         self.refuse(PLANT + "block NEW PID at 60\n", "writing is locked")
         self.assertEqual(self.download(PLANT), [])
 

@@ -18,7 +18,7 @@ OTHER_TYPE = WITH_LAG.replace("LIC PID", "LIC EPID")
 REFUSED = broken.with_valve("IO_OPTS = 0x10", file=LOOP).replace("Cas+Auto", "Cas")
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 IN_AUTO = "SP.VALUE = 70\n  MODE_BLK.TARGET = Auto"  # the controller
-STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+STATE = "qkrm-blocks read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
 MODE, SETPOINT, RESET = ((2100 + i).to_bytes(4, "big") for i in (5, 8, 24))  # in the sixth slot
 AUTO, CAS, MAN_AND_CAS = b"\x10", b"\x20", b"\x28"
 
@@ -30,7 +30,7 @@ class BlockSetpoints(ExampleTest):
     dying_tool = broken.BrokenDownloads.dying_tool
 
     def set_point(self, value=70):
-        self.shell(f"qkrm-hse write LIC.SP.VALUE={value}")
+        self.shell(f"qkrm-blocks write LIC.SP.VALUE={value}")
         self.assert_goes_on(value)
 
     def assert_goes_on(self, setpoint=70):
@@ -39,7 +39,7 @@ class BlockSetpoints(ExampleTest):
     def test_a_new_controller_begins_with_that_of_the_file(self):
         """The rack has no values before the download has ended."""
         self.shell("qkrm-rack set 1 50%")
-        self.shell("qkrm-hse download -", LOOP)
+        self.shell("qkrm-blocks download -", LOOP)
         self.assert_goes_on()
 
     def test_what_leaves_man_has_that_of_the_file(self):
@@ -52,8 +52,8 @@ class BlockSetpoints(ExampleTest):
                 self.download(relay, LOOP.replace("Cas+Auto", valve).replace(IN_AUTO, before))
                 for setpoint in "70", "40":
                     refused = REFUSED.replace("70", setpoint)
-                    self.assertEqual(self.try_shell("qkrm-hse download -", refused).returncode, 1)
-                    self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", [f"... = {controller}"])
+                    self.assertEqual(self.try_shell("qkrm-blocks download -", refused).returncode, 1)
+                    self.expect("qkrm-blocks read LIC.MODE_BLK.TARGET", [f"... = {controller}"])
                 self.assertEqual(download_and_die(LOOP, writes), writes < 99)
                 time.sleep(0.5)  # until it has executed
                 self.download(relay, LOOP)
@@ -63,14 +63,14 @@ class BlockSetpoints(ExampleTest):
         for mode, setpoint in ("Man", 40), ("Auto", 70):  # the valve stands at the other end
             lines = "IO_OPTS = 0x02", f"SP.VALUE = {setpoint}"
             self.download(relay, broken.with_valve(*lines).replace("Cas+Auto", mode))
-            self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", [f"... = {mode}"])
-        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 70"])
+            self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", [f"... = {mode}"])
+        self.expect("qkrm-blocks read LV.SP.VALUE", ["... = 70"])
 
     def test_a_controller_that_goes_to_cas_has_the_files_constant_there(self):
         """And not the one before, though it executes as soon as it has the mode."""
         self.start_loop(LOOP)
         self.set_point()
-        self.shell("qkrm-hse write LIC.CAS_IN.STATUS=Good LIC.CAS_IN.VALUE=50")
+        self.shell("qkrm-blocks write LIC.CAS_IN.STATUS=Good LIC.CAS_IN.VALUE=50")
         time.sleep(1)  # until the valve has followed
         is_answer = False
 
@@ -95,7 +95,7 @@ class BlockSetpoints(ExampleTest):
         without_link = REFUSED.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", "")
         for file in REFUSED, other_type, bypassed, without_link:
             with self.subTest(file=file):
-                result = self.try_shell("qkrm-hse download -", file)
+                result = self.try_shell("qkrm-blocks download -", file)
                 self.assertIn("the module goes on as before", result.stderr)
                 self.assert_goes_on()
 
@@ -115,7 +115,7 @@ class BlockSetpoints(ExampleTest):
                     download_and_die(torn, writes)
                     time.sleep(1)
                     if refused:
-                        command = f"qkrm-hse --module={relay.address} download -"
+                        command = f"qkrm-blocks --module={relay.address} download -"
                         self.assertIn("goes on as before", self.try_shell(command, refused).stderr)
                     self.download(relay, file)
                     self.assert_goes_on()
@@ -144,8 +144,8 @@ class BlockSetpoints(ExampleTest):
                 waits |= broken.mode_in(datagram) == broken.CAS_AND_AUTO
             elif to_module and returns and not is_changed and datagram[12:16] != SETPOINT:
                 is_changed = True
-                self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
-                self.shell("qkrm-hse write LIC.SP.VALUE=45")
+                self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+                self.shell("qkrm-blocks write LIC.SP.VALUE=45")
             return True
 
         self.download(Relay(self, passes=passes), WITH_LAG)
@@ -155,7 +155,7 @@ class BlockSetpoints(ExampleTest):
     def test_an_operator_changes_it_before_old_blocks_are_removed(self):
         """That may take long. The last schedule is the one without them."""
         self.start_loop(LOOP)
-        self.shell("qkrm-hse download -", WITH_LAG)
+        self.shell("qkrm-blocks download -", WITH_LAG)
         self.set_point()
         activations = 0
 
@@ -164,7 +164,7 @@ class BlockSetpoints(ExampleTest):
             if to_module and broken.is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
                 activations += 1
                 if activations == 2:
-                    self.shell("qkrm-hse write LIC.SP.VALUE=45")
+                    self.shell("qkrm-blocks write LIC.SP.VALUE=45")
             return True
 
         self.download(Relay(self, passes=passes), LOOP)
@@ -210,7 +210,7 @@ class BlockSetpoints(ExampleTest):
                     nonlocal times, is_taken
                     if to_module and times == time_to_take and not is_taken:
                         is_taken = True
-                        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+                        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
                     if to_module and broken.is_write(datagram) and datagram[12:16] == MODE:
                         times += broken.mode_in(datagram) == MAN_AND_CAS
                         if broken.mode_in(datagram) == AUTO:
@@ -219,10 +219,10 @@ class BlockSetpoints(ExampleTest):
 
                 self.download(Relay(self, passes=passes), file)
                 self.assertTrue(is_taken)
-                modes = "qkrm-hse read LIC.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL"
+                modes = "qkrm-blocks read LIC.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL"
                 self.expect(modes, ["... = Man", "... = Cas"])
-                self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
-                self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+                self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
+                self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
 
     def test_it_outlives_a_refused_file_that_wants_its_valve_for_another_channel(self):
         """The valve has given up its channel by then, and the file has another block in its place."""
@@ -230,22 +230,22 @@ class BlockSetpoints(ExampleTest):
         file = LOOP.replace("link", second + "link", 1)
         self.start_loop(file)
         self.set_point()
-        result = self.try_shell("qkrm-hse download -", file.replace("CHANNEL = 100", "CHANNEL = 101"))
+        result = self.try_shell("qkrm-blocks download -", file.replace("CHANNEL = 100", "CHANNEL = 101"))
         self.assertIn("the module goes on as before", result.stderr)
         self.assert_goes_on()
 
     def test_a_controller_that_may_not_be_in_man_is_named(self):
         self.start_loop(LOOP)
         self.set_point()
-        self.shell("qkrm-hse write LIC.MODE_BLK.PERMITTED=OOS+Auto")
-        said = self.shell("qkrm-hse download -", WITH_LAG)
+        self.shell("qkrm-blocks write LIC.MODE_BLK.PERMITTED=OOS+Auto")
+        said = self.shell("qkrm-blocks download -", WITH_LAG)
         self.assertIn("LIC may not wait in Man: its setpoint follows the measured value", said)
 
     def test_no_download_waits_for_a_controller_that_loses_its_valve(self):
         """It stays in IMan, and would never begin."""
         self.start_loop(LOOP)
         file = WITH_LAG.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", "")
-        said = self.shell("qkrm-hse download -", file)
+        said = self.shell("qkrm-blocks download -", file)
         self.assertIn("LIC.BKCAL_IN loses its source", said)
         self.assertNotIn("cannot begin", said)
 
@@ -267,7 +267,7 @@ class BlockSetpoints(ExampleTest):
             """The module refuses the valve's mode, and falls silent while all is taken back."""
             nonlocal silent_until
             if to_module and broken.is_write(datagram) and broken.mode_in(datagram) == CAS:
-                self.shell("qkrm-hse write LIC.RESET=77")
+                self.shell("qkrm-blocks write LIC.RESET=77")
                 silent_until = 0
             elif silent_until == 0 and to_module and datagram[12:16] == RESET:
                 silent_until = time.monotonic() + 11
@@ -275,10 +275,10 @@ class BlockSetpoints(ExampleTest):
 
         relay = Relay(self, passes=passes)
         changed = broken.LOOP.replace("GAIN = 1", "GAIN = 2").replace("Cas+Auto", "Cas")
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", changed)
+        result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", changed)
         self.assertIn("the module is silent", result.stdout)
         self.assertIn("the module goes on as before", result.stderr)
-        self.expect("qkrm-hse read LIC.GAIN LIC.RESET", ["... = 1", "... = 77"])
+        self.expect("qkrm-blocks read LIC.GAIN LIC.RESET", ["... = 1", "... = 77"])
 
     def test_of_a_module_that_stays_silent_nothing_is_claimed(self):
         self.start_loop()
@@ -292,7 +292,7 @@ class BlockSetpoints(ExampleTest):
             return not is_dead
 
         relay = Relay(self, passes=passes)
-        command = f"qkrm-hse --module={relay.address} download - 2>&1 <<END\n{broken.WITH_LAG}END"
+        command = f"qkrm-blocks --module={relay.address} download - 2>&1 <<END\n{broken.WITH_LAG}END"
         tool = self.background(command, subprocess.PIPE)
         self.addCleanup(tool.stdout.close)
         self.assertIn("the blocks may stand still", tool.stdout.read())

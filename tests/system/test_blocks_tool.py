@@ -1,4 +1,4 @@
-"""Function blocks from text files: what a person does with qkrm-hse."""
+"""Function blocks from text files: what a person does with qkrm-blocks."""
 
 import datetime
 import pathlib
@@ -16,7 +16,7 @@ from examples import PROJECT, ExampleTest, section
 from hse_peer import SM_PORT
 from module import PATIENCE, loopback_addresses, wait_for
 
-LEVEL = "qkrm-hse download examples/level.blocks"
+LEVEL = "qkrm-blocks download examples/level.blocks"
 
 
 class BlocksTool(ExampleTest):
@@ -28,68 +28,68 @@ class BlocksTool(ExampleTest):
 
     def test_readme_loop_settles_and_goes_on_after_power_losses(self):
         self.follow(section("README.md", "A first control loop"))
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 60, 0.5)
-        self.shell("qkrm-hse write LIC.SP.VALUE=25")
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 60, 0.5)
+        self.shell("qkrm-blocks write LIC.SP.VALUE=25")
         for _ in range(5):
             self.module.power_off()
             self.module.power_on()
             time.sleep(random.random() / 2)
         # No host has spoken since. 25 % are 8 mA.
         self.await_steady("qkrm-rack get 1", 8, 0.05)
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
 
     def test_guide_beyond_single_loops(self):
         self.follow(section("docs/blocks.md", "Split range, ratio, override, feed-forward"))
 
     def test_download_is_stored_when_the_tool_ends_and_replaces_the_one_before(self):
-        self.shell("qkrm-hse download -", "device TANK 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
+        self.shell("qkrm-blocks download -", "device TANK 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
         self.shell(LEVEL)
         self.module.power_off()
         self.module.power_on()
-        self.expect("qkrm-hse show", ["...TANK, index 7, operational", "...ms"])
-        shown = self.shell("qkrm-hse show")
+        self.expect("qkrm-blocks show", ["...TANK, index 7, operational", "...ms"])
+        shown = self.shell("qkrm-blocks show")
         self.assertEqual(re.findall(r"block (\w+) +(?:HC|AI|PID|AO) ", shown), ["RACK", "LT", "LIC", "LV"])
         self.assertEqual(len(re.findall("(?m)^link ", shown)), 3)
         self.assertIn("link LT.OUT LIC.IN\n", shown)
         self.assertIn("macrocycle 200 ms", shown)
-        self.expect("qkrm-hse find", [f"Module {self.module.address}: TANK, index 7, operational"])
+        self.expect("qkrm-blocks find", [f"Module {self.module.address}: TANK, index 7, operational"])
 
-        self.shell("qkrm-hse clear")
-        self.assertIn("no tag", self.shell("qkrm-hse show"))
-        self.assertIn("no tag yet", self.refusal("qkrm-hse read LIC.GAIN"))
+        self.shell("qkrm-blocks clear")
+        self.assertIn("no tag", self.shell("qkrm-blocks show"))
+        self.assertIn("no tag yet", self.refusal("qkrm-blocks read LIC.GAIN"))
 
     def test_download_leaves_an_input_one_source(self):
         """Another host has given it a second one, from the next output."""
         file = "device TANK 7\nblock A ADT at 0\nblock B ADT at 20\nlink A.OUT_1 B.IN_1\n"
-        self.shell("qkrm-hse download -", file)
-        links = self.shell(f"qkrm-hse read {' '.join(f'fb:{19200 + i}' for i in range(9))}")
+        self.shell("qkrm-blocks download -", file)
+        links = self.shell(f"qkrm-blocks read {' '.join(f'fb:{19200 + i}' for i in range(9))}")
         output, ends = re.search(r"= (0000(?!0000)\w{4})(\w{8}0000(?!0000)\w{4}01\w{6})\n", links).groups()
-        self.shell(f"qkrm-hse write fb:19300={int(output, 16) + 1:08X}{ends}")
-        self.assertIn("link A.OUT_2 B.IN_1\n", self.shell("qkrm-hse show"))
-        self.assertIn("B.IN_1 loses its second source\n", self.shell("qkrm-hse download -", file))
-        self.assertEqual(re.findall("(?m)^link .*", self.shell("qkrm-hse show")), ["link A.OUT_1 B.IN_1"])
+        self.shell(f"qkrm-blocks write fb:19300={int(output, 16) + 1:08X}{ends}")
+        self.assertIn("link A.OUT_2 B.IN_1\n", self.shell("qkrm-blocks show"))
+        self.assertIn("B.IN_1 loses its second source\n", self.shell("qkrm-blocks download -", file))
+        self.assertEqual(re.findall("(?m)^link .*", self.shell("qkrm-blocks show")), ["link A.OUT_1 B.IN_1"])
 
     def test_blocks_reckon_with_the_macrocycle(self):
         self.shell(LEVEL)
         for tag in "LT", "LIC", "LV":
             name = f"{tag}.BLOCK.PERIOD_OF_EXECUTION"
-            self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {200 * 32}\n")
+            self.assertEqual(self.shell(f"qkrm-blocks read {name}"), f"{name} = {200 * 32}\n")
 
     def test_a_vcr_that_the_module_has_closed_is_opened_again(self):
         self.shell(LEVEL)
-        watch = self.background("qkrm-hse watch LIC.GAIN", subprocess.PIPE)
+        watch = self.background("qkrm-blocks watch LIC.GAIN", subprocess.PIPE)
         with watch.stdout as lines:
             self.assertEqual(lines.readline(), "LIC.GAIN = 2\n")
-            self.shell(f"qkrm-hse write 1500={'00' * 20}")  # clears the list of the hosts' VCRs
-            self.shell("qkrm-hse write LIC.GAIN=3")
+            self.shell(f"qkrm-blocks write 1500={'00' * 20}")  # clears the list of the hosts' VCRs
+            self.shell("qkrm-blocks write LIC.GAIN=3")
             self.assertIn("LIC.GAIN = 3\n", lines)
 
     def test_a_watch_never_tells_the_value_of_another_block(self):
         def download(tag, gain):
-            self.shell("qkrm-hse download -", f"device T 1\nblock {tag} PID\nGAIN = {gain}")
+            self.shell("qkrm-blocks download -", f"device T 1\nblock {tag} PID\nGAIN = {gain}")
 
         download("A", 1)
-        watch = self.background("qkrm-hse watch A.GAIN", subprocess.PIPE)
+        watch = self.background("qkrm-blocks watch A.GAIN", subprocess.PIPE)
         with watch.stdout as lines:
             self.assertEqual(lines.readline(), "A.GAIN = 1\n")
             watch.send_signal(signal.SIGSTOP)
@@ -100,63 +100,63 @@ class BlocksTool(ExampleTest):
 
     def test_bit_n_of_64_bits_is_the_nth_bool(self):
         ladder = "block MDI B10300\nblock MDO B10400\nLDM 10300; STM 10400\nLDM 10309; STM 10409\n_END"
-        self.shell("qkrm-host download - && qkrm-host run", ladder)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", ladder)
         blocks = "device T 1\nmacrocycle 100\nblock LOGIC 1131 at 0\nMODE_BLK.TARGET = Auto"
-        self.shell("qkrm-hse download -", blocks)
-        self.shell("qkrm-hse write LOGIC.FFB_MDI_1.3=0x201")
-        self.expect("qkrm-host read B10300 B10307 B10309", ["... = 1", "... = 0", "... = 1"])
-        self.expect("qkrm-hse read LOGIC.FFB_MDO_1.3", ["... = 0x0000000000000201"])
+        self.shell("qkrm-blocks download -", blocks)
+        self.shell("qkrm-blocks write LOGIC.FFB_MDI_1.3=0x201")
+        self.expect("qkrm-ladder read B10300 B10307 B10309", ["... = 1", "... = 0", "... = 1"])
+        self.expect("qkrm-blocks read LOGIC.FFB_MDO_1.3", ["... = 0x0000000000000201"])
 
     def test_a_module_that_misses_the_first_question_gets_another(self):
         with socket.socket(type=socket.SOCK_DGRAM) as starting:
             starting.bind((loopback_addresses()[0], SM_PORT))
             starting.settimeout(PATIENCE)
-            self.background(f"qkrm-hse --module={starting.getsockname()[0]} show")
+            self.background(f"qkrm-blocks --module={starting.getsockname()[0]} show")
             first, asked = starting.recvfrom(1500), time.monotonic()
             again = starting.recvfrom(1500)
             self.assertEqual(first[1], again[1])
             self.assertLess(time.monotonic() - asked, 9, "one tool asks for 10 s")
 
     def test_help_example(self):
-        help = self.shell("qkrm-hse --help")
+        help = self.shell("qkrm-blocks --help")
         example = re.search(r"(?ms)^  device .*?\n\n", help)[0]
-        self.shell("qkrm-hse download -", textwrap.dedent(example))
+        self.shell("qkrm-blocks download -", textwrap.dedent(example))
         self.follow(help)
-        types = re.findall(r"(?m)^\w+", self.shell("qkrm-hse blocks"))
-        listed = self.shell("qkrm-hse blocks; qkrm-hse blocks " + "; qkrm-hse blocks ".join(types))
+        types = re.findall(r"(?m)^\w+", self.shell("qkrm-blocks blocks"))
+        listed = self.shell("qkrm-blocks blocks; qkrm-blocks blocks " + "; qkrm-blocks blocks ".join(types))
         for line in (help + listed).splitlines():
             self.assertLessEqual(len(line), 80, line)
 
     def test_every_type_is_made_executed_and_read_by_name(self):
-        types = [line.split()[0] for line in self.shell("qkrm-hse blocks").splitlines()]
+        types = [line.split()[0] for line in self.shell("qkrm-blocks blocks").splitlines()]
         blocks = "".join(f"block X{type} {type} at 0\nMODE_BLK.TARGET = Auto\n" for type in types)
-        self.shell("qkrm-hse download -", f"device ALL 9\n{blocks}")
+        self.shell("qkrm-blocks download -", f"device ALL 9\n{blocks}")
         never_executed = re.compile("actual OOS +errors 0x0000")
-        wait_for(lambda: not never_executed.search(self.shell("qkrm-hse show")), "the executions")
+        wait_for(lambda: not never_executed.search(self.shell("qkrm-blocks show")), "the executions")
         for type in types:
-            listed = self.shell(f"qkrm-hse blocks {type}")
+            listed = self.shell(f"qkrm-blocks blocks {type}")
             names = [f"X{type}.{name}" for name in re.findall(r"(?m)^[ \d]{3} ([A-Z]\w*)", listed)]
-            values = self.shell(f"qkrm-hse read {' '.join(names)}").splitlines()
+            values = self.shell(f"qkrm-blocks read {' '.join(names)}").splitlines()
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])
 
     def test_a_type_lists_the_option_bits_that_it_keeps(self):
-        self.shell("qkrm-hse download -", "device T 1\nblock A AI\nblock C PID\nblock S OSDL")
+        self.shell("qkrm-blocks download -", "device T 1\nblock A AI\nblock C PID\nblock S OSDL")
         for name in "A.IO_OPTS", "A.STATUS_OPTS", "A.ACK_OPTION", "C.CONTROL_OPTS", "S.OSDL_OPTS":
             tag, parameter = name.split(".")
             type = {"A": "AI", "C": "PID", "S": "OSDL"}[tag]
             row = rf"(?m)^ *\d+ {parameter} .*\n((?: {{6}}.*\n)+)"
-            listed = re.findall(r"0x\w+ [\w-]+", re.search(row, self.shell(f"qkrm-hse blocks {type}"))[1])
+            listed = re.findall(r"0x\w+ [\w-]+", re.search(row, self.shell(f"qkrm-blocks blocks {type}"))[1])
             # The last two of OSDL exclude each other.
             taken = 0x7FFF if type == "OSDL" else 0xFFFF
-            self.shell(f"qkrm-hse write {name}={taken}")
-            words = self.shell(f"qkrm-hse read {name}").split("(")[1].rstrip(")\n").split("+")
+            self.shell(f"qkrm-blocks write {name}={taken}")
+            words = self.shell(f"qkrm-blocks read {name}").split("(")[1].rstrip(")\n").split("+")
             self.assertEqual([text.split()[1] for text in listed if int(text.split()[0], 16) & taken], words)
 
     def test_a_type_lists_what_the_module_takes_and_when(self):
         """The ends of the listed ranges are taken, their neighbours are not."""
         types = "APID", "EAI", "PID", "LCF", "DI"
-        self.shell("qkrm-hse download -", "device T 1\n" + "".join(f"block X{type} {type}\n" for type in types))
+        self.shell("qkrm-blocks download -", "device T 1\n" + "".join(f"block X{type} {type}\n" for type in types))
         for name, facts, taken, refused in [
             ("APID.GAIN_BAND", "number 0 to 10, at first 0", (0, 10), (-0.01, 10.01)),
             ("EAI.OUT_ALM_SUM", "number 0 to 4, 6, 8 to 9, 12, 15, at first 0, written in Man or OOS", (6, 15), (5,)),
@@ -170,31 +170,31 @@ class BlocksTool(ExampleTest):
             with self.subTest(name):
                 type, parameter = name.split(".")
                 row = rf"(?m)^ *\d+ {parameter} (?:.*,\n)*.*"
-                listed = re.search(row, self.shell(f"qkrm-hse blocks {type}"))[0]
+                listed = re.search(row, self.shell(f"qkrm-blocks blocks {type}"))[0]
                 self.assertTrue(" ".join(listed.split()).endswith(facts), listed)
-                self.shell("qkrm-hse write " + " ".join(f"X{name}={value}" for value in taken))
+                self.shell("qkrm-blocks write " + " ".join(f"X{name}={value}" for value in taken))
                 for value in refused:
-                    self.refusal(f"qkrm-hse write X{name}={value}")
+                    self.refusal(f"qkrm-blocks write X{name}={value}")
 
-        self.shell("qkrm-hse download -", "device T 1\nblock A SAALM at 0\nMODE_BLK.TARGET = Auto\n")
-        listed = self.shell("qkrm-hse blocks SAALM")
+        self.shell("qkrm-blocks download -", "device T 1\nblock A SAALM at 0\nMODE_BLK.TARGET = Auto\n")
+        listed = self.shell("qkrm-blocks blocks SAALM")
         self.assertRegex(listed, "OUT_ALM_SUM .*\n.*written in Man or OOS\n")
         self.assertRegex(listed, "STATUS_OPTS .*written in OOS\n")
         for mode in "Auto", "Man", "OOS":
-            self.shell(f"qkrm-hse write A.MODE_BLK.TARGET={mode}")
-            wait_for(lambda: mode in self.shell("qkrm-hse read A.MODE_BLK.ACTUAL"), "the mode")
+            self.shell(f"qkrm-blocks write A.MODE_BLK.TARGET={mode}")
+            wait_for(lambda: mode in self.shell("qkrm-blocks read A.MODE_BLK.ACTUAL"), "the mode")
             for parameter, modes in ("OUT_ALM_SUM", ("Man", "OOS")), ("STATUS_OPTS", ("OOS",)):
                 write = self.shell if mode in modes else self.refusal
-                write(f"qkrm-hse write A.{parameter}=4")
+                write(f"qkrm-blocks write A.{parameter}=4")
 
     def test_a_comment_begins_outside_quotes(self):
-        self.shell("qkrm-hse download -", r"""device T 1  # the "first
+        self.shell("qkrm-blocks download -", r"""device T 1  # the "first
             block C PID
             TAG_DESC = "pump \"#2\""  # 2" pipe""")
-        self.expect("qkrm-hse read C.TAG_DESC", [r'C.TAG_DESC = "pump \"#2\""'])
+        self.expect("qkrm-blocks read C.TAG_DESC", [r'C.TAG_DESC = "pump \"#2\""'])
 
     def test_values_come_back_as_they_were_written(self):
-        self.shell("qkrm-hse download -", "device T 1\nblock C PID\nblock R HC\n")
+        self.shell("qkrm-blocks download -", "device T 1\nblock C PID\nblock R HC\n")
         for name, value in {
             "C.GAIN": "-0.125",
             "C.HI_LIM": "inf",
@@ -208,8 +208,8 @@ class BlocksTool(ExampleTest):
             "C.SHED_OPT": "3 (to-auto-and-return)",
             "R.IO_TYPE_R1": "16DI none 8AI none",
         }.items():
-            self.shell(f"qkrm-hse write '{name}={value}'")
-            self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {value}\n")
+            self.shell(f"qkrm-blocks write '{name}={value}'")
+            self.assertEqual(self.shell(f"qkrm-blocks read {name}"), f"{name} = {value}\n")
         self.follow(section("docs/hse.md", "Time"))
         self.module.power_off()
         self.module.power_on()
@@ -241,11 +241,11 @@ class BlocksTool(ExampleTest):
             "block C PID\nlink C.OUT C.IN\nlink C.OUT C.IN": "line 4: C.IN has a source already",
             "block C PID\nsubscribe C.IN NONE/A.OUT": "line 3: no module has the tag NONE",
         }.items():
-            self.assertIn(reason, self.refusal("qkrm-hse download -", f"device TANK 7\n{text}"))
-        self.assertRegex(self.shell("qkrm-hse show"), "(?s)TANK.*LIC.*schedule 1 runs")
+            self.assertIn(reason, self.refusal("qkrm-blocks download -", f"device TANK 7\n{text}"))
+        self.assertRegex(self.shell("qkrm-blocks show"), "(?s)TANK.*LIC.*schedule 1 runs")
 
     def test_a_refused_value_says_why(self):
-        self.shell("qkrm-hse download -", """
+        self.shell("qkrm-blocks download -", """
             device T 1
             block R HC
             IO_TYPE_R0 = 8AI 4AO
@@ -264,18 +264,18 @@ class BlocksTool(ExampleTest):
             "B.CHANNEL=1": "the channel belongs to A",
             "'A.XD_SCALE=100 0 1342 1'": "its units are those of the signal",
         }.items():
-            self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-hse write {value}"))
+            self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-blocks write {value}"))
         self.assertIn(
             "line 5: the module refuses it: the channel belongs to A",
             self.refusal(
-                "qkrm-hse download -",
+                "qkrm-blocks download -",
                 "device T 1\nblock R HC\nblock A AI\nblock B AI\nCHANNEL = 1",
             ),
         )
 
     def test_a_written_value_that_a_block_makes_another_is_named(self):
         """One that is rounded, an order, and what changes by itself are none."""
-        self.shell("qkrm-hse download -", "device T 1\nblock C PID at 0\nblock M MBCF")
+        self.shell("qkrm-blocks download -", "device T 1\nblock C PID at 0\nblock M MBCF")
         for value, said in {
             "C.SP.VALUE=500": "C.SP.VALUE: the block makes 100 of 500\n",
             "'C.SP=Good 100'": "",  # at its limit the status is another
@@ -286,69 +286,69 @@ class BlocksTool(ExampleTest):
             "1200.CLR_FSTATE=2": "",
         }.items():
             with self.subTest(value):
-                self.assertEqual(self.shell(f"qkrm-hse write {value}"), said)
+                self.assertEqual(self.shell(f"qkrm-blocks write {value}"), said)
 
     def test_show_names_a_block_without_a_schedule_and_a_pulled_module(self):
-        self.shell("qkrm-hse download -", "device TANK 7\nblock C PID\nMODE_BLK.TARGET = Man")
-        self.assertRegex(self.shell("qkrm-hse show"), r"(?m)^block C .*\n  it has not run yet")
+        self.shell("qkrm-blocks download -", "device TANK 7\nblock C PID\nMODE_BLK.TARGET = Man")
+        self.assertRegex(self.shell("qkrm-blocks show"), r"(?m)^block C .*\n  it has not run yet")
         self.shell(LEVEL)
-        self.assertNotIn("missing", self.shell("qkrm-hse show"))
+        self.assertNotIn("missing", self.shell("qkrm-blocks show"))
         self.shell("qkrm-rack remove 0.1")
         pulled = "slot 0.1: there is no working 4AO module"
-        wait_for(lambda: pulled in self.shell("qkrm-hse show"), "the pulled module")
-        self.expect("qkrm-hse read LV.BLOCK_ERR", ["... = 0x0100 (output-failure)"])
+        wait_for(lambda: pulled in self.shell("qkrm-blocks show"), "the pulled module")
+        self.expect("qkrm-blocks read LV.BLOCK_ERR", ["... = 0x0100 (output-failure)"])
 
     def test_alerts_begin_with_active_alarms_and_go_on_over_restarts_and_downloads(self):
         field = pathlib.Path(PROJECT, "examples/shared-field.blocks").read_text()
         self.shell("qkrm-rack set 1 80%")
-        self.shell("qkrm-hse download -", field)
+        self.shell("qkrm-blocks download -", field)
         alarm = "...  LT.HI_ALM  priority 5  active, value 79.975"
-        self.expect_in_time("qkrm-hse alerts", [alarm + "..."])  # which confirms it
+        self.expect_in_time("qkrm-blocks alerts", [alarm + "..."])  # which confirms it
         with tempfile.NamedTemporaryFile() as output:
             def told(text):
                 wait_for(lambda: text in pathlib.Path(output.name).read_text(), text)
 
-            self.background("qkrm-hse alerts", output)
+            self.background("qkrm-blocks alerts", output)
             told(alarm[3:])
-            self.shell("qkrm-hse write RESOURCE.RESTART=4")
+            self.shell("qkrm-blocks write RESOURCE.RESTART=4")
             self.shell("qkrm-rack set 1 20%")
             told("LT.HI_ALM  priority 5  clear")
             new = "block NEW AI at 0\nXD_SCALE = 20 4 1211 2\nL_TYPE = 2\nCHANNEL = 2\nHI_LIM = 70"
             new += "\nHI_PRI = 3\nALARM_SUM.DISABLED = 0\nMODE_BLK.TARGET = Auto\n"
-            self.shell("qkrm-hse download -", field + new)
+            self.shell("qkrm-blocks download -", field + new)
             self.shell("qkrm-rack set 2 90%")
             told("NEW.HI_ALM  priority 3  active, value 90")
 
     def test_the_mark_of_a_rival_ends_with_the_next_download(self):
         def is_marked():
-            return "ANOTHER HAS ITS TAG" in self.shell("qkrm-hse find")
+            return "ANOTHER HAS ITS TAG" in self.shell("qkrm-blocks find")
 
         rival = self.second_module()
         field = "device T 1\nblock A PID at 0\npublish A.OUT"
-        self.shell("qkrm-hse download -", field)
-        told = self.try_shell(f"qkrm-hse --module={rival.address} download -", "device T 2")
+        self.shell("qkrm-blocks download -", field)
+        told = self.try_shell(f"qkrm-blocks --module={rival.address} download -", "device T 2")
         self.assertIn(f"warning: the module at {self.module.address} has the tag T too", told.stderr)
         wait_for(is_marked, "the mark")
         own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
-        self.shell(f"qkrm-hse --module={rival.address} clear")
-        self.shell(f"qkrm-hse --module={rival.address} download -", own)
+        self.shell(f"qkrm-blocks --module={rival.address} clear")
+        self.shell(f"qkrm-blocks --module={rival.address} download -", own)
         rival.power_off()
         self.assertTrue(is_marked())
-        self.shell("qkrm-hse download -", field)
+        self.shell("qkrm-blocks download -", field)
         self.assertFalse(is_marked())
 
     def test_refusals_name_their_cause_and_leave_no_session_behind(self):
         for _ in range(7):  # more than there are sessions
-            told = self.refusal("qkrm-hse download -", "device X 1\nblock A AI\nL_TYPE = 9")
+            told = self.refusal("qkrm-blocks download -", "device X 1\nblock A AI\nL_TYPE = 9")
             self.assertIn("line 3: the module refuses it: out of range", told)
         self.shell(LEVEL)
         for _ in range(7):
-            self.try_shell("qkrm-hse watch LIC.SP | head -1")
-        self.assertIn("present mode", self.refusal("qkrm-hse write LT.CHANNEL=2"))
-        self.assertIn("no block LX", self.refusal("qkrm-hse write LIC.GAIN=7 LX.GAIN=1"))
-        self.assertEqual(self.shell("qkrm-hse read LIC.GAIN"), "LIC.GAIN = 2\n")
+            self.try_shell("qkrm-blocks watch LIC.SP | head -1")
+        self.assertIn("present mode", self.refusal("qkrm-blocks write LT.CHANNEL=2"))
+        self.assertIn("no block LX", self.refusal("qkrm-blocks write LIC.GAIN=7 LX.GAIN=1"))
+        self.assertEqual(self.shell("qkrm-blocks read LIC.GAIN"), "LIC.GAIN = 2\n")
         self.module.power_off()
-        self.assertIn("no module answers", self.refusal("qkrm-hse show"))
+        self.assertIn("no module answers", self.refusal("qkrm-blocks show"))
 
 
 if __name__ == "__main__":

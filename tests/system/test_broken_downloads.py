@@ -161,19 +161,19 @@ class BrokenDownloads(ExampleTest):
         """The controller has no integral term, its measurement is away from the setpoint, and the
         valve stands at 60 %."""
         self.shell("qkrm-rack set 1 50%")
-        self.shell("qkrm-hse download -", file)
-        modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.shell("qkrm-blocks download -", file)
+        modes = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Auto", "... = Cas"])
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
         self.expect(modes, ["... = Man", "... = Cas"])
-        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+        self.shell("qkrm-blocks write LIC.OUT.VALUE=60")
+        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
         self.expect(modes, ["... = Auto", "... = Cas"])
 
     def download(self, relay, text):
         """The tool closes the session that it had at the same address."""
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
+        result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", text)
         self.assertEqual(result.returncode, 0, result.stderr)
         return result.stdout
 
@@ -203,7 +203,7 @@ class BrokenDownloads(ExampleTest):
 
         def download(text, writes):
             nonlocal tool, left
-            command = f"exec qkrm-hse --module={relay.address} download - >/dev/null 2>&1"
+            command = f"exec qkrm-blocks --module={relay.address} download - >/dev/null 2>&1"
             tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
             left = writes
             tool.communicate(text)
@@ -223,7 +223,7 @@ class BrokenDownloads(ExampleTest):
                 download_and_die(file, writes)
                 time.sleep(1)
                 if file == OTHER_INPUT:  # the old one has given up its channel
-                    self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+                    self.expect("qkrm-blocks read LIC.IN.STATUS", ["... = Bad..."])
                 self.download(relay, file)
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
@@ -238,10 +238,10 @@ class BrokenDownloads(ExampleTest):
         resting = file.replace("CHANNEL = 300", "CHANNEL = 300\n  IO_OPTS = 0x40")
         for writes in itertools.count(3):
             self.assertTrue(download_and_die(resting, writes))
-            if "OOS" in self.shell("qkrm-hse read PUMP.MODE_BLK.TARGET"):
+            if "OOS" in self.shell("qkrm-blocks read PUMP.MODE_BLK.TARGET"):
                 break
         self.download(relay, MOTOR + LATCH)
-        self.expect("qkrm-hse read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
         self.assertEqual(self.shell("qkrm-rack get 300"), "on\n")
 
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
@@ -258,28 +258,28 @@ class BrokenDownloads(ExampleTest):
     def test_a_valve_stays_where_it_is_though_its_limits_in_auto_are_narrower(self):
         """In Cas it has none, but it passes Auto when its cascade or itself is changed."""
         self.start_loop()
-        self.shell("qkrm-hse write LV.SP_HI_LIM=50")
+        self.shell("qkrm-blocks write LV.SP_HI_LIM=50")
         trace = Trace(self, wait=False)
         options = "IO_OPTS = 0x40"
         other_driver = LOOP.replace("GAIN", "CONTROL_OPTS = 0x0200\n  GAIN")
         for file in WITH_LAG, with_valve(options), other_driver:
             with self.subTest(file=file):
-                result = self.try_shell("qkrm-hse download -", file)
+                result = self.try_shell("qkrm-blocks download -", file)
                 self.assertEqual(result.returncode, 1, result.stdout)
                 moved = "LV would move from 60 to its SP_HI_LIM of 50"
                 self.assertRegex(result.stderr, f"{moved}.*the module goes on as before")
-        self.shell("qkrm-hse download -", with_valve(options, "SP_HI_LIM = 70", file=WITH_LAG))
+        self.shell("qkrm-blocks download -", with_valve(options, "SP_HI_LIM = 70", file=WITH_LAG))
         self.assert_rests(trace)
 
-        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
+        self.shell("qkrm-blocks write LV.MODE_BLK.TARGET=Auto")
         trace = Trace(self, wait=False)
         scale = "PV_SCALE = {0} 0 1349 1".format
-        result = self.try_shell("qkrm-hse download -", with_valve(scale(200)))
+        result = self.try_shell("qkrm-blocks download -", with_valve(scale(200)))
         self.assertIn("LV would move from 120 to its SP_HI_LIM", result.stderr)
         for lines in [scale(10)], [scale(200), "SP_HI_LIM = 200"]:  # the limit was off the scale
-            self.shell("qkrm-hse download -", with_valve(*lines))
+            self.shell("qkrm-blocks download -", with_valve(*lines))
         self.assert_rests(trace)
-        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 120"])
+        self.expect("qkrm-blocks read LV.SP.VALUE", ["... = 120"])
 
     def test_a_factor_of_a_refused_file_moves_no_valve(self):
         """A controller's or a ratio's, though the way there is slow."""
@@ -288,28 +288,28 @@ class BrokenDownloads(ExampleTest):
         relay, trace = Relay(self, delay=0.005), Trace(self, wait=False)
         for old, new in ("GAIN = 1", "GAIN = 2"), ("GAIN = 0.9", "GAIN = 0.5"), ("BIAS = 0", "BIAS = 20"):
             refused = file.replace(old, new).replace("Cas+Auto", "Cas")
-            result = self.try_shell(f"qkrm-hse --module={relay.address} download -", refused)
+            result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", refused)
             self.assertIn("the module goes on as before", result.stderr)
         self.assert_rests(trace)
 
     def test_a_setpoint_of_the_file_is_one_on_the_files_scale(self):
         """Wherever its line stands, and within the file's limits."""
         self.start_loop()
-        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-blocks write LV.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", ["... = Auto"])
         for setpoint, scale, *limit in (5, 10), (150, 200, 200), (20, 100, 90):
             with self.subTest(scale=scale):
                 lines = [f"SP.VALUE = {setpoint}", f"PV_SCALE = {scale} 0 1349 1"]
                 lines += [f"SP_HI_LIM = {value}" for value in limit]
-                self.shell("qkrm-hse download -", with_valve(*lines))
-                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {setpoint}"])
+                self.shell("qkrm-blocks download -", with_valve(*lines))
+                self.expect("qkrm-blocks read LV.SP.VALUE", [f"... = {setpoint}"])
 
     def test_a_valve_has_the_last_setpoint_that_it_was_given_though_the_tool_dies(self):
         """By the file, with a new scale within which it would else keep its place, or by an operator
         while it is still out of service."""
         self.start_loop()
-        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-blocks write LV.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", ["... = Auto"])
         relay, download_and_die = self.dying_tool()
         for units, writes in enumerate(range(8, 14), 1):
             with self.subTest(writes=writes):
@@ -317,16 +317,16 @@ class BrokenDownloads(ExampleTest):
                 file = with_valve(scale, f"SP.VALUE = {units}")
                 self.assertTrue(download_and_die(file, writes))
                 self.download(relay, file)
-                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {units}"])
+                self.expect("qkrm-blocks read LV.SP.VALUE", [f"... = {units}"])
 
         before, after = with_valve("IO_OPTS = 0"), with_valve("IO_OPTS = 0x40")
         for writes in 8, 9:
             with self.subTest(operator=writes):
                 self.download(relay, before)
                 self.assertTrue(download_and_die(after, writes))
-                self.shell(f"qkrm-hse write LV.SP.VALUE={writes}")
+                self.shell(f"qkrm-blocks write LV.SP.VALUE={writes}")
                 self.download(relay, after)
-                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {writes}"])
+                self.expect("qkrm-blocks read LV.SP.VALUE", [f"... = {writes}"])
 
     def test_a_setpoint_of_the_file_is_no_order_for_a_valve_that_follows_its_controller(self):
         """Out of service for another line, it would take it, also where the tool dies then."""
@@ -344,14 +344,14 @@ class BrokenDownloads(ExampleTest):
         self.start_loop()
         _, download_and_die = self.dying_tool()
         download_and_die(WITH_LAG, 14)
-        self.shell("qkrm-hse download -", WITH_LAG)
+        self.shell("qkrm-blocks download -", WITH_LAG)
 
     def test_a_repeated_download_announces_itself_anew(self):
         """The module ends an announcement after two minutes. That of the tool that died is as old as
         that is ago."""
         self.start_loop()
-        self.shell("qkrm-hse write 1200.RES_STATUS=2")
-        status = int(self.shell("qkrm-hse read 1200.RES_STATUS").split()[2], 16)
+        self.shell("qkrm-blocks write 1200.RES_STATUS=2")
+        status = int(self.shell("qkrm-blocks read 1200.RES_STATUS").split()[2], 16)
         self.assertTrue(status & 2)  # a busy machine may have set others
         written = []
 
@@ -371,7 +371,7 @@ class BrokenDownloads(ExampleTest):
         other = LOOP.replace("GAIN = 1", "GAIN = 64").replace("block LV", "block NEW PID\nblock LV")
         for service in RES_STATUS, SCHEDULE_ACTIVATION:
             with self.subTest(service):
-                self.shell("qkrm-hse download -", LOOP)
+                self.shell("qkrm-blocks download -", LOOP)
                 is_due = True
 
                 def passes(datagram, to_module):
@@ -382,14 +382,14 @@ class BrokenDownloads(ExampleTest):
                     is_due = False
                     self.module.power_off()
                     self.module.power_on()
-                    self.shell("qkrm-hse download -", other)
+                    self.shell("qkrm-blocks download -", other)
                     return False
 
-                command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+                command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
                 result = self.try_shell(command, WITH_LAG.replace("GAIN = 1", "GAIN = 2"))
                 self.assertEqual(result.returncode, 2, result.stderr)
                 self.assertIn("another host has configured the module meanwhile", result.stderr)
-                said = self.shell("qkrm-hse download -", other)
+                said = self.shell("qkrm-blocks download -", other)
                 self.assertRegex(said, r"\AModule .*\n\Z")  # no change
 
     def test_a_download_tells_when_the_module_returns_to_its_defaults(self):
@@ -408,11 +408,11 @@ class BrokenDownloads(ExampleTest):
             return True
 
         relay = Relay(self, passes=passes)
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", WITH_LAG)
+        result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", WITH_LAG)
         self.assertEqual(result.returncode, 2, result.stderr)
         self.assertIn("has returned to its defaults meanwhile", result.stderr)
         self.download(relay, WITH_LAG)
-        self.expect("qkrm-hse read LV.CHANNEL LAG.LAG_TIME", ["... = 100", "... = 20"])
+        self.expect("qkrm-blocks read LV.CHANNEL LAG.LAG_TIME", ["... = 100", "... = 20"])
 
     def test_the_file_before_comes_back_wherever_a_download_has_died(self):
         """With what an operator had changed of it."""
@@ -438,13 +438,13 @@ class BrokenDownloads(ExampleTest):
               MODE_BLK.TARGET = Auto"""
         relay, download_and_die = self.dying_tool()
         self.download(relay, file)
-        self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8 FT.MODE_BLK.TARGET=OOS")
+        self.shell("qkrm-blocks write LIC.RESET=7 LIC.RATE=8 FT.MODE_BLK.TARGET=OOS")
         writes = 0
         other = file.replace("GAIN = 1", "GAIN = 3").replace("T AI", "T EAI")
         while download_and_die(other, writes):
             self.download(relay, file)
             names = "LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL FT.CHANNEL"
-            values = re.findall("= (.*)", self.shell(f"qkrm-hse read {names}"))
+            values = re.findall("= (.*)", self.shell(f"qkrm-blocks read {names}"))
             self.assertEqual(values, ["1", "7", "8", "1", "2"], f"{writes} writes")
             writes += 1
         self.assertGreater(writes, 5)
@@ -460,11 +460,11 @@ class BrokenDownloads(ExampleTest):
         relay, download_and_die = self.dying_tool()
         for writes in itertools.count(0, 3):
             self.download(relay, file)
-            self.shell("qkrm-hse write LIC.GAIN=3 LIC.RATE=8 LIC.PV_FTIME=2 LIC.SP.VALUE=33")
+            self.shell("qkrm-blocks write LIC.GAIN=3 LIC.RATE=8 LIC.PV_FTIME=2 LIC.SP.VALUE=33")
             has_died = download_and_die(file.replace("PID", "EPID"), writes)
             self.download(relay, file.replace("PID", "EPID"))
             names = "LIC.GAIN LIC.RATE LIC.PV_FTIME LIC.SP.VALUE"
-            values = re.findall("= (.*)", self.shell(f"qkrm-hse read {names}"))
+            values = re.findall("= (.*)", self.shell(f"qkrm-blocks read {names}"))
             self.assertEqual(values, ["3", "8", "2", "33"], f"{writes} writes")
             if not has_died:
                 break
@@ -502,7 +502,7 @@ class BrokenDownloads(ExampleTest):
 
         self.download(Relay(self, passes=passes), LOOP.replace("link", OTHERS + "link", 1))
         tags = re.findall("block (.*?) ", LOOP + OTHERS)
-        modes = "qkrm-hse read " + " ".join(f"{tag}.MODE_BLK.ACTUAL" for tag in tags)
+        modes = "qkrm-blocks read " + " ".join(f"{tag}.MODE_BLK.ACTUAL" for tag in tags)
         wait_for(lambda: "OOS" not in self.shell(modes), "all blocks to run")
 
     def test_a_new_block_works_though_an_answer_is_lost_on_its_way(self):
@@ -521,7 +521,7 @@ class BrokenDownloads(ExampleTest):
         said = self.download(Relay(self, passes=passes), WITH_LAG)
         self.assertIn("the module is silent", said)
         self.assert_rests(trace)
-        self.expect("qkrm-hse read LAG.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Auto", "... = Cas"])
+        self.expect("qkrm-blocks read LAG.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Auto", "... = Cas"])
 
     def test_a_refused_file_leaves_each_block_in_its_mode(self):
         """Two inputs exchange their points out of service, before a mode is refused."""
@@ -529,7 +529,7 @@ class BrokenDownloads(ExampleTest):
         loop = LOOP.replace("block LIC", second)
         self.start_loop(loop)
         tags = "LT", "FT", "LIC", "LV"
-        values = "qkrm-hse read LT.CHANNEL FT.CHANNEL LIC.CONTROL_OPTS "
+        values = "qkrm-blocks read LT.CHANNEL FT.CHANNEL LIC.CONTROL_OPTS "
         values += " ".join(f"{tag}.MODE_BLK.TARGET" for tag in tags)
         before = self.shell(values)
         points = {"= 1\n": "= 2\n", "= 2\n": "= 1\n"}
@@ -537,7 +537,7 @@ class BrokenDownloads(ExampleTest):
         for slip in ("SP.VALUE = 70\n  MODE_BLK.TARGET = Auto", "CONTROL_OPTS = 1\n  MODE_BLK.TARGET = Cas"), ("Cas+Auto", "Cas"):
             with self.subTest(slip):
                 trace = Trace(self, wait=False)
-                result = self.try_shell("qkrm-hse download -", other.replace(*slip))
+                result = self.try_shell("qkrm-blocks download -", other.replace(*slip))
                 self.assertIn("write it as Cas+Auto (error 8/1); the module goes on as before", result.stderr)
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
@@ -546,18 +546,18 @@ class BrokenDownloads(ExampleTest):
         """The block would not take it back."""
         self.start_loop()
         file = LOOP.replace("GAIN = 1", "OUT_SCALE = 10 0 1342 1\n  GAIN = 1")
-        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-blocks download -", file)
         trace = Trace(self, wait=False)
         for scale, limit in (10, 8), (20, 15):
             with self.subTest(scale=scale):
                 other = file.replace("SCALE = 10", f"SCALE = {scale}")
                 other = other.replace("GAIN = 1", f"OUT_HI_LIM = {limit}\n  RESET = -5")
-                result = self.try_shell("qkrm-hse download -", other)
+                result = self.try_shell("qkrm-blocks download -", other)
                 self.assertIn("the module goes on as before", result.stderr)
-                self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 100"])
+                self.expect("qkrm-blocks read LIC.OUT_HI_LIM", ["... = 100"])
         self.assert_rests(trace)
-        self.shell("qkrm-hse download -", other.replace("-5", "5"))
-        self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 15"])
+        self.shell("qkrm-blocks download -", other.replace("-5", "5"))
+        self.expect("qkrm-blocks read LIC.OUT_HI_LIM", ["... = 15"])
 
     def test_an_input_is_back_in_service_though_a_message_is_lost(self):
         """The file has another module in its slot. The fourth write of its channel gives it back out
@@ -572,48 +572,48 @@ class BrokenDownloads(ExampleTest):
             return not (is_channel and times == 4)
 
         relay = Relay(self, passes=passes)
-        command = f"qkrm-hse --module={relay.address} download -"
+        command = f"qkrm-blocks --module={relay.address} download -"
         result = self.try_shell(command, LOOP.replace("8AI", "16DI"))
         self.assertIn("the module is silent", result.stdout)
         self.assertIn("the module goes on as before", result.stderr)
-        self.expect("qkrm-hse read LT.MODE_BLK.ACTUAL LT.CHANNEL", ["... = Auto", "... = 1"])
+        self.expect("qkrm-blocks read LT.MODE_BLK.ACTUAL LT.CHANNEL", ["... = Auto", "... = 1"])
 
     def test_locked_blocks_keep_what_the_file_does_not_name(self):
         """A block less, and another source for a valve, are the last steps of a download."""
         self.start_loop()
-        self.shell("qkrm-hse download -", WITH_LAG)
-        self.shell("qkrm-hse write 1200.FEATURE_SEL=8")  # the lock
-        self.shell("qkrm-hse write 1200.WRITE_LOCK=2")
+        self.shell("qkrm-blocks download -", WITH_LAG)
+        self.shell("qkrm-blocks write 1200.FEATURE_SEL=8")  # the lock
+        self.shell("qkrm-blocks write 1200.WRITE_LOCK=2")
         for file in LOOP, WITH_LAG[: WITH_LAG.index("block LV")]:
-            result = self.try_shell("qkrm-hse download -", file)
+            result = self.try_shell("qkrm-blocks download -", file)
             self.assertIn("writing is locked", result.stderr)
             self.assertIn("the module goes on as before", result.stderr)
-        self.shell("qkrm-hse read LAG.OUT LV.OUT")
+        self.shell("qkrm-blocks read LAG.OUT LV.OUT")
 
     def test_only_a_controller_that_had_to_wait_gets_its_setpoint_back(self):
         """Its options let the setpoint follow the measured value in all other modes."""
         self.start_loop()
-        setpoint = "qkrm-hse read LIC.SP.VALUE"
+        setpoint = "qkrm-blocks read LIC.SP.VALUE"
         loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A")
-        self.shell("qkrm-hse download -", loop)
+        self.shell("qkrm-blocks download -", loop)
         self.expect(setpoint, ["... = 70"])
         loop = loop.replace("0x0A", "0x0B").replace("SP.VALUE = 70", "SP.VALUE = 65")
-        self.shell("qkrm-hse download -", loop)
+        self.shell("qkrm-blocks download -", loop)
         self.expect(setpoint, ["... = 65"])
-        self.shell("qkrm-hse write LIC.SP.VALUE=70")
+        self.shell("qkrm-blocks write LIC.SP.VALUE=70")
         self.expect(setpoint, ["... = 70"])
         with_lag = loop.replace("link LIC.OUT LV.CAS_IN\n", LAG)
-        self.shell("qkrm-hse download -", with_lag)
+        self.shell("qkrm-blocks download -", with_lag)
         self.expect(setpoint, ["... = 70"])
 
         unlinked = "block NEW AI at 150\n  PV_FTIME = 1\n  MODE_BLK.TARGET = Auto\n"
-        self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP.VALUE=90")  # in 4 s
-        self.shell("qkrm-hse download -", with_lag + unlinked)
+        self.shell("qkrm-blocks write LIC.SP_RATE_UP=5 LIC.SP.VALUE=90")  # in 4 s
+        self.shell("qkrm-blocks download -", with_lag + unlinked)
         self.expect(setpoint, ["... = 90"])
 
         def passes(datagram, to_module):
             if datagram[2:4] == struct.pack(">H", WRITE) and datagram[12:16] == SCHEDULE_ACTIVATION:
-                self.shell("qkrm-hse write LIC.SP.VALUE=45")
+                self.shell("qkrm-blocks write LIC.SP.VALUE=45")
             return True
 
         self.download(Relay(self, passes=passes), with_lag)
@@ -624,8 +624,8 @@ class BrokenDownloads(ExampleTest):
         self.start_loop()
         trace = Trace(self, wait=False)
         file = LOOP[: LOOP.index("link LV")] + SPLIT
-        self.shell("qkrm-hse download -", file)
-        modes = "qkrm-hse read LV.MODE_BLK.ACTUAL SECOND.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL"
+        self.shell("qkrm-blocks download -", file)
+        modes = "qkrm-blocks read LV.MODE_BLK.ACTUAL SECOND.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Cas", "... = Cas", "... = Auto"])
         self.assert_rests(trace)
 
@@ -646,18 +646,18 @@ class BrokenDownloads(ExampleTest):
 
     def test_a_full_module_loses_nothing(self):
         """The notes about so many lines have no room beside the links."""
-        lists = self.shell("qkrm-hse blocks PID")
+        lists = self.shell("qkrm-blocks blocks PID")
         described = "".join(f"  {name} = {value}\n" for name, value in DESCRIBED.items())
         self.assertLessEqual(DESCRIBED.keys(), set(re.findall(r"(?m)^ *\d+ (\w+)", lists)))
         others = "".join(f"block OTHER{i} PID\n{described}" for i in range(70))
         file = LOOP.replace("macrocycle 200\n", "macrocycle 200\n" + others)
         self.start_loop(file)
-        self.shell("qkrm-hse write LIC.SP.VALUE=45 OTHER69.GAIN=2")
+        self.shell("qkrm-blocks write LIC.SP.VALUE=45 OTHER69.GAIN=2")
         trace = Trace(self, wait=False)
-        said = self.shell("qkrm-hse download -", file.replace("link LIC.OUT LV.CAS_IN\n", LAG))
+        said = self.shell("qkrm-blocks download -", file.replace("link LIC.OUT LV.CAS_IN\n", LAG))
         self.assertIn("OTHER69.GAIN stays 2, the file has 1\n", said)
         self.assertIn("LIC.SP.VALUE stays 45, the file has 70\n", said)
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         trace.stop()
 
     def test_a_block_of_another_type_keeps_its_values_in_a_full_module(self):
@@ -665,14 +665,14 @@ class BrokenDownloads(ExampleTest):
         others = "".join(f"block OTHER{i} PID\n" for i in range(93))
         file = LOOP.replace("link", others + "link", 1)
         self.start_loop(file)
-        self.shell("qkrm-hse write LIC.BAL_TIME=4 LIC.SP_HI_LIM=95")
+        self.shell("qkrm-blocks write LIC.BAL_TIME=4 LIC.SP_HI_LIM=95")
         trace = Trace(self, wait=False)
         file = file.replace("LIC PID", "LIC EPID")
-        result = self.try_shell("qkrm-hse download -", file)
+        result = self.try_shell("qkrm-blocks download -", file)
         self.assertEqual(result.returncode, 1)
         self.assertRegex(result.stderr, "leave out a block first.*; the module goes on as before")
-        self.shell("qkrm-hse download -", file.replace("block OTHER0 PID\n", ""))
-        self.expect("qkrm-hse read LIC.BAL_TIME LIC.SP_HI_LIM", ["... = 4", "... = 95"])
+        self.shell("qkrm-blocks download -", file.replace("block OTHER0 PID\n", ""))
+        self.expect("qkrm-blocks read LIC.BAL_TIME LIC.SP_HI_LIM", ["... = 4", "... = 95"])
         self.assert_rests(trace)
 
 
@@ -693,11 +693,11 @@ class LongDownloads(ExampleTest):
                 pauses -= 1
             return True
 
-        self.shell("qkrm-hse download -", "device TANK 7\nmacrocycle 200\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\nmacrocycle 200\n")
         self.seen = []
         host = Host(self, self.module).connect(BLOCK_VFD)
         relay = Relay(self, passes=passes)
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
+        result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", LOOP)
         self.assertEqual(result.returncode, 0, result.stderr)
         self.assertEqual((states[0], set(states[1:])), (0, {ANNOUNCED}))
 

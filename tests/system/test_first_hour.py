@@ -8,13 +8,13 @@ import unittest
 from examples import PROJECT, TOOLS, ExampleTest, section
 from module import PROGRAM
 
-MOTOR = "qkrm-host download examples/motor.ladder"
+MOTOR = "qkrm-ladder download examples/motor.ladder"
 
 
 class FirstHour(ExampleTest):
     def test_guide_to_the_files(self):
-        self.follow(section("docs/files.md", "Function blocks: `qkrm-hse download`"))
-        self.follow(section("docs/files.md", "A ladder project: `qkrm-host download`"))
+        self.follow(section("docs/files.md", "Function blocks: `qkrm-blocks download`"))
+        self.follow(section("docs/files.md", "A ladder project: `qkrm-ladder download`"))
 
     def test_readme_runs_a_motor(self):
         self.follow(section("README.md", "A first ladder program"))
@@ -25,7 +25,7 @@ class FirstHour(ExampleTest):
             self.expect("qkrm-rack get 300", [motor])
             self.shell(f"qkrm-rack set {button} off")
 
-        self.shell(f"{MOTOR}; qkrm-host run")
+        self.shell(f"{MOTOR}; qkrm-ladder run")
         for _ in range(2):
             press(200, "on")
             press(201, "off")
@@ -39,9 +39,9 @@ class FirstHour(ExampleTest):
 
     def test_help_examples(self):
         self.follow(self.shell("qkrm-rack --help"))
-        help = self.shell("qkrm-host --help")
+        help = self.shell("qkrm-ladder --help")
         project = textwrap.dedent(re.search(r"(?ms)^  project .*^  _END\n", help)[0])
-        self.shell("qkrm-host download -; qkrm-host run", project)
+        self.shell("qkrm-ladder download -; qkrm-ladder run", project)
         self.follow(help)
 
     def test_help_and_version_come_at_once(self):
@@ -51,18 +51,18 @@ class FirstHour(ExampleTest):
             self.assertRegex(self.shell(f"{program} --version"), r"\A.*QKRM \d.*\n\Z")
             self.assertIn("Usage:", self.shell(f"{program} -h"))
             self.assertEqual(self.shell(f"{program} -h"), self.shell(f"{program} --help"))
-        self.assertIn("Usage:", self.shell("qkrm-host download --help"))
+        self.assertIn("Usage:", self.shell("qkrm-ladder download --help"))
 
     def test_mistakes_on_the_command_line(self):
         self.shell(MOTOR)
         for line, answer in {
-            "qkrm-host --module 127.0.0.2 show": "qkrm-host --module=ADDRESS COMMAND",
-            "qkrm-host show --module=127.0.0.2": "qkrm-host --module=ADDRESS COMMAND",
+            "qkrm-ladder --module 127.0.0.2 show": "qkrm-ladder --module=ADDRESS COMMAND",
+            "qkrm-ladder show --module=127.0.0.2": "qkrm-ladder --module=ADDRESS COMMAND",
             "qkrm-rack --rack= show": "qkrm-rack --rack=FILE COMMAND",
             "qkrm-rack --rak=x show": "no option --rak",
-            "QKRM_INTERFACE=127.0.0.2 qkrm-hse show": "write it QKRM_INTERFACE_A",
-            "qkrm-host download examples": "examples: Is a directory",
-            "qkrm-host project >/dev/full": "No space left",
+            "QKRM_INTERFACE=127.0.0.2 qkrm-blocks show": "write it QKRM_INTERFACE_A",
+            "qkrm-ladder download examples": "examples: Is a directory",
+            "qkrm-ladder project >/dev/full": "No space left",
             "qkrm-rack show >/dev/full": "No space left",
             "qkrm-rack watch >/dev/full": "No space left",
         }.items():
@@ -70,7 +70,7 @@ class FirstHour(ExampleTest):
             self.assertEqual(result.returncode, 1, line)
             self.assertRegex(result.stderr, rf"\A.*{re.escape(answer)}.*\n\Z")
 
-    def warnings(self, groups, command="qkrm-host download -"):
+    def warnings(self, groups, command="qkrm-ladder download -"):
         result = self.try_shell(command, f"{groups}\nLDFF 0\n_END\n")
         self.assertEqual(result.returncode, 0, result.stderr)
         return result.stderr
@@ -88,14 +88,14 @@ class FirstHour(ExampleTest):
             self.assertIn(warning, self.warnings(groups))
 
     def test_the_module_tells_of_its_rack(self):
-        afar = f"QKRM_INTERFACE_A=127.0.0.9 qkrm-host --module={self.module.address}"
+        afar = f"QKRM_INTERFACE_A=127.0.0.9 qkrm-ladder --module={self.module.address}"
         for command in ("download -", "run", "show >/dev/null"):
             told = self.warnings("inputs 20 30 100", f"{afar} {command}")
             self.assertRegex(told, r"\A.*group 30 is a group of outputs.*\n.*group 100 .*empty\n\Z")
 
     def test_help_fits_a_terminal(self):
-        programs = (PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test", "qkrm-host", "qkrm-rack")
-        for command in [f"{program} --help" for program in programs] + ["qkrm-host instructions"]:
+        programs = (PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test", "qkrm-ladder", "qkrm-rack")
+        for command in [f"{program} --help" for program in programs] + ["qkrm-ladder instructions"]:
             lines = self.shell(command).splitlines()
             self.assertEqual([line for line in lines if len(line) > 80], [], command)
 

@@ -55,14 +55,14 @@ class FirstScans(ExampleTest):
             self.furnish()
             self.module.power_on()
         if self.blocks:
-            self.shell("qkrm-hse download -", self.blocks)
+            self.shell("qkrm-blocks download -", self.blocks)
 
     def load(self, condition="", modules="", module=0, inputs=""):
         text = LADDER.format(
             inputs=self.inputs + inputs, outputs=self.outputs, start=self.start, motor=self.motor,
             condition=condition, modules=modules, module=module,
         )  # fmt: skip
-        result = self.try_shell("qkrm-host download -", text)
+        result = self.try_shell("qkrm-ladder download -", text)
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def press(self, button=None):
@@ -79,39 +79,39 @@ class FirstScans(ExampleTest):
 
     def test_a_button_that_was_released_meanwhile(self):
         self.load()
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         for mode in ("stop", "mode freeze-inputs on"):
             with self.subTest(mode=mode):
                 self.shell(f"qkrm-rack set {self.start} on")
                 self.expect(f"qkrm-rack get {self.motor}", ["on"])
-                self.shell("qkrm-host stop")
+                self.shell("qkrm-ladder stop")
                 self.expect(f"qkrm-rack get {self.motor}", ["off"])
                 if mode != "stop":
-                    self.shell("qkrm-host mode freeze-inputs on")
+                    self.shell("qkrm-ladder mode freeze-inputs on")
                 self.release()
                 time.sleep(0.5)
                 if mode != "stop":
-                    self.shell("qkrm-host mode freeze-inputs off")
-                self.shell("qkrm-host run")
+                    self.shell("qkrm-ladder mode freeze-inputs off")
+                self.shell("qkrm-ladder run")
                 self.shows("off")
 
     def test_inputs_that_are_frozen_during_a_stop(self):
         """They are those of then, and not of before the stop."""
         self.load()
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.shell(f"qkrm-rack set {self.start} on")
         self.expect(f"qkrm-rack get {self.motor}", ["on"])
-        self.shell("qkrm-host stop")
+        self.shell("qkrm-ladder stop")
         self.expect(f"qkrm-rack get {self.motor}", ["off"])
         self.release()
-        self.shell("qkrm-host mode freeze-inputs on")
+        self.shell("qkrm-ladder mode freeze-inputs on")
         self.module.power_off()
         self.module.power_on()
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.shows("off")
         self.shell(f"qkrm-rack set {self.start} on")
         for _ in range(3):
-            self.shell("qkrm-host stop; qkrm-host run")
+            self.shell("qkrm-ladder stop; qkrm-ladder run")
             self.shows("off")
 
     def runs_first_on_a_closed_contact(self, orders):
@@ -120,20 +120,20 @@ class FirstScans(ExampleTest):
         self.load(f"LDNC {self.start}\nORM 10300\nSTM 10300")
         self.shell(orders)
         self.expect(f"qkrm-rack get {self.motor}", ["on"])
-        self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+        self.assertEqual(self.shell("qkrm-ladder read B10300"), "B10300 = 0\n")
 
     def test_a_stop_before_the_very_first_run(self):
-        self.runs_first_on_a_closed_contact("qkrm-host stop; qkrm-host run")
+        self.runs_first_on_a_closed_contact("qkrm-ladder stop; qkrm-ladder run")
 
     def test_a_button_that_was_released_during_a_download(self):
         self.load()
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.shell(f"qkrm-rack set {self.start} on")
         self.expect(f"qkrm-rack get {self.motor}", ["on"])
-        self.shell("qkrm-host stop")
+        self.shell("qkrm-ladder stop")
         self.release()
         self.load("LDFF 0\nSTM 4")
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.shows("off")
 
     def new_versions(self):
@@ -153,7 +153,7 @@ class FirstScans(ExampleTest):
         for name, version in self.new_versions().items():
             with self.subTest(name):
                 self.load()
-                self.shell("qkrm-host run")
+                self.shell("qkrm-ladder run")
                 self.press()
                 self.load(*version)
                 self.shows("on")
@@ -163,11 +163,11 @@ class FirstScans(ExampleTest):
         self.plug_new_modules()
         for name, version in self.new_versions().items():
             with self.subTest(name):
-                self.shell("qkrm-host mode freeze-inputs off")
+                self.shell("qkrm-ladder mode freeze-inputs off")
                 self.load()
-                self.shell("qkrm-host run")
+                self.shell("qkrm-ladder run")
                 self.press()
-                self.shell("qkrm-host mode freeze-inputs on")
+                self.shell("qkrm-ladder mode freeze-inputs on")
                 self.load(*version)
                 self.shows("on")
 
@@ -175,14 +175,14 @@ class FirstScans(ExampleTest):
         """It is read at once: a restart does not know that it is new."""
         self.plug_new_modules()
         self.load()
-        self.shell("qkrm-host run")
-        self.shell("qkrm-host mode freeze-inputs on; qkrm-host stop")
+        self.shell("qkrm-ladder run")
+        self.shell("qkrm-ladder mode freeze-inputs on; qkrm-ladder stop")
         self.load("LDC 1100\nSTM 10300", inputs=" 110 111")
         time.sleep(2)
         self.module.power_off()
         self.module.power_on()
-        self.shell("qkrm-host run")
-        self.expect("qkrm-host read B10300", ["B10300 = 1"])
+        self.shell("qkrm-ladder run")
+        self.expect("qkrm-ladder read B10300", ["B10300 = 1"])
 
 
 class LocalModules(FirstScans):
@@ -201,13 +201,13 @@ class LocalModules(FirstScans):
     def test_a_bearing_that_has_cooled_down(self):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1000 95C")
         self.load(TEMPERATURE, "module 1.0 8Temp sensor=4 burnout=high", 1000)
-        self.shell("qkrm-host run")
-        self.expect("qkrm-host read FS8", ["FS8 = 95"])
-        self.shell("qkrm-host stop; qkrm-rack set 1000 20C")
+        self.shell("qkrm-ladder run")
+        self.expect("qkrm-ladder read FS8", ["FS8 = 95"])
+        self.shell("qkrm-ladder stop; qkrm-rack set 1000 20C")
         self.load(TEMPERATURE + HOT, "module 1.0 8Temp sensor=4 burnout=high", 1000)
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         time.sleep(1)
-        self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+        self.assertEqual(self.shell("qkrm-ladder read B10300"), "B10300 = 0\n")
 
     def test_a_pressure_that_has_gone(self):
         for hart, pressure in PRESSURE.items():
@@ -215,16 +215,16 @@ class LocalModules(FirstScans):
                 self.shell(f"qkrm-rack plug 1.3 {hart}; qkrm-rack attach 1308 PT; qkrm-rack variable 1308 3 95")
                 module = f"module 1.3 {hart} variables=3"
                 self.load(pressure, module, 1300)
-                self.shell("qkrm-host run")
-                self.expect("qkrm-host read FS8", ["FS8 = 95"])
-                self.shell("qkrm-host stop")
+                self.shell("qkrm-ladder run")
+                self.expect("qkrm-ladder read FS8", ["FS8 = 95"])
+                self.shell("qkrm-ladder stop")
                 self.load(pressure + HOT, module, 1300)
                 self.module.power_off()
                 self.shell("qkrm-rack variable 1308 3 20")
                 self.module.power_on()
-                self.shell("qkrm-host run")
+                self.shell("qkrm-ladder run")
                 time.sleep(2)
-                self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+                self.assertEqual(self.shell("qkrm-ladder read B10300"), "B10300 = 0\n")
 
 
 class LocalModulesBesideBlocks(LocalModules):
@@ -254,7 +254,7 @@ class RemoteModules(FirstScans):
         self.shell("qkrm-rack plug 0.0 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
 
     def test_the_very_first_run(self):
-        self.runs_first_on_a_closed_contact("qkrm-host run")
+        self.runs_first_on_a_closed_contact("qkrm-ladder run")
 
 
 class RemoteModulesBesideBlocks(RemoteModules):

@@ -6,7 +6,7 @@ import unittest
 
 from module import PATIENCE, ModuleTest, wait_for
 
-HOST = os.environ["HOST_TOOL"]
+HOST = os.environ["LADDER_TOOL"]
 TIMER = """
 project DEMO
 LS0 = 0500     # preset, ms

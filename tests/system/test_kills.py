@@ -68,14 +68,14 @@ class Checks:
 
     def whole_project(self):
         """Answers the number of the project that runs, whose text, name and data must have it."""
-        host = f"qkrm-host --module={self.module.address}"
+        host = f"qkrm-ladder --module={self.module.address}"
         text = self.shell(f"{host} project")
         number = int(re.match(r"project K(\d+)", text)[1])
         self.assertEqual(text, project(number))
         self.assertRegex(self.shell(f"{host} show"), f"runs\nProject +K{number}\n")
         rows = [f"{setting} = {number}" for setting in SETTINGS]
         rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
-        self.expect(f"qkrm-host read {' '.join(SETTINGS + BITS)}", rows)
+        self.expect(f"qkrm-ladder read {' '.join(SETTINGS + BITS)}", rows)
         return number
 
 
@@ -134,23 +134,23 @@ class Alone(Checks, ExampleTest):
         self.assertEqual(self.tool.returncode, 0, complaint)
 
     def test_ladder_downloads(self):
-        self.shell("qkrm-host download - && qkrm-host run", project(0))
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project(0))
         self.kill_during(
-            lambda number: self.download("qkrm-host", project(number)),
+            lambda number: self.download("qkrm-ladder", project(number)),
             lambda: {self.whole_project()},
         )
 
     def test_block_downloads(self):
         def find():
             """A download is many writes. Each is whole, and a schedule runs only on all its own."""
-            self.expect("qkrm-hse find", ["...KILLED, index 7, operational"])
-            shown = self.shell("qkrm-hse show")
+            self.expect("qkrm-blocks find", ["...KILLED, index 7, operational"])
+            shown = self.shell("qkrm-blocks show")
             tags = re.findall(r"(?m)^block (K\d+_\d+) ", shown)
             links = re.findall(r"(?m)^link .*", shown)
             for link in links:
                 self.assertRegex(link, r"^link (K\d+)_\d+.OUT \1_\d+.(IN|FF_VAL|TRK_VAL)$")
             names = " ".join(f"{tag}.OUT_SCALE" for tag in tags)
-            scales = self.shell(f"qkrm-hse read {names}").splitlines() if tags else []
+            scales = self.shell(f"qkrm-blocks read {names}").splitlines() if tags else []
             written = re.findall(r"K(\d+)_.* = (\d+) \1 1342\S* 1", "\n".join(scales))
             for number, top in written:
                 self.assertEqual(int(top), 100 + int(number))
@@ -167,7 +167,7 @@ class Alone(Checks, ExampleTest):
             self.assertEqual([n for n, _ in written].count(str(number)), len(own(tags)))
             return {number}
 
-        self.kill_during(lambda number: self.download("qkrm-hse", strategy(number)), find)
+        self.kill_during(lambda number: self.download("qkrm-blocks", strategy(number)), find)
 
     @staticmethod
     def network(first, number):
@@ -219,8 +219,8 @@ class Alone(Checks, ExampleTest):
     def test_modbus_writes(self):
         values = 60
         maps = "".join(f"modbus holding {2 * n} {'LS' if n % 2 else 'LD'}{n}\n" for n in range(values))
-        self.shell("qkrm-host download - && qkrm-host run", maps + "_END\n")
-        self.shell("qkrm-hse download examples/modbus.blocks")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", maps + "_END\n")
+        self.shell("qkrm-blocks download examples/modbus.blocks")
 
         def read():
             with contextlib.suppress(ConnectionError), modbus.connect(self.module) as master:
@@ -252,7 +252,7 @@ class InAPair(Checks, PairTest):
             if {last for one in shown for last in one} != roles:
                 return None
             self.module = both[shown.index(((ACTIVE, "Synchronized"),))]
-            texts = {self.try_shell(f"qkrm-host --module={m.address} project").stdout for m in both}
+            texts = {self.try_shell(f"qkrm-ladder --module={m.address} project").stdout for m in both}
             return len(texts) == 1 and texts != {""}
 
         try:
@@ -262,13 +262,13 @@ class InAPair(Checks, PairTest):
 
     def test_synchronisation(self):
         self.start_alone()
-        self.shell("qkrm-host download - && qkrm-host run", project(0))
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project(0))
         self.join(self.second)
         mirrored, outcomes = 0, collections.Counter()
         for number in kills(2):
             active, standby = self.module, self.partner_of(self.module)
             before = history(active)
-            line = f"qkrm-host --module={active.address} download -"
+            line = f"qkrm-ladder --module={active.address} download -"
             tool = threading.Thread(target=self.try_shell, args=(line, project(number)))
             tool.start()
             wait_for(lambda: history(active) != before, "the download to be in force")

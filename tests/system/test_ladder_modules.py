@@ -12,7 +12,7 @@ OUT = ",".join(map(str, range(8)))  # FD0 to FD7
 
 class Modules(ExampleTest):
     def run_project(self, text):
-        self.shell("qkrm-host download - && qkrm-host run", f"LDFF 0; STM 0\n{text}\n_END")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", f"LDFF 0; STM 0\n{text}\n_END")
 
     def await_number(self, line, value, tolerance=0.05):
         def agrees():
@@ -23,18 +23,18 @@ class Modules(ExampleTest):
     def test_pid_loop_settles_and_goes_on_after_a_power_loss(self):
         self.follow(section("docs/ladder.md", "Analog and other modules"))
         self.await_steady("qkrm-rack get 1", 13.6, 0.05)
-        self.shell("qkrm-host write FS0=25")
+        self.shell("qkrm-ladder write FS0=25")
         self.module.power_off()
         self.module.power_on()
         self.await_steady("qkrm-rack get 1", 8, 0.05)
 
     def test_an_interlock_trips_when_the_level_is_not_known(self):
         self.follow(section("docs/ladder.md", "An interlock that survives a pulled module"))
-        self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-host show").stderr)
+        self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-ladder show").stderr)
         self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
         self.expect("qkrm-rack get 300", ["on"])
         text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
-        told = self.try_shell("qkrm-host download -", text.replace("module 0.0 8AI", "")).stderr
+        told = self.try_shell("qkrm-ladder download -", text.replace("module 0.0 8AI", "")).stderr
         self.assertIn("_AI has no module: LS0 names slot 0.0", told)
         self.expect("qkrm-rack get 300", ["off"])
 
@@ -51,21 +51,21 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack set 2 16mA")
         self.module.power_on()
         self.await_number("qkrm-rack get 101", 10)
-        self.assertIn("drops the module in slot 0.1", self.try_shell("qkrm-host download -", "_END").stderr)
+        self.assertIn("drops the module in slot 0.1", self.try_shell("qkrm-ladder download -", "_END").stderr)
 
     def test_what_a_dropped_module_has_on_goes_off(self):
         """It stays off when the module comes back. Frozen outputs wait for their release."""
         latch = "project LATCH\ninputs 20\noutputs 30\nLDC 200; STSC 300\n_END"
         for frozen in ("off", "on"):
-            self.shell("qkrm-host download - && qkrm-host run", latch)
+            self.shell("qkrm-ladder download - && qkrm-ladder run", latch)
             self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), "off\n")
             self.shell("qkrm-rack set 200 on")
             self.expect("qkrm-rack get 300", ["on"])
-            self.shell(f"qkrm-rack set 200 off; qkrm-host mode freeze-outputs {frozen}")
-            told = self.try_shell("qkrm-host download -", "project LATCH\ninputs 20\n_END").stderr
+            self.shell(f"qkrm-rack set 200 off; qkrm-ladder mode freeze-outputs {frozen}")
+            told = self.try_shell("qkrm-ladder download -", "project LATCH\ninputs 20\n_END").stderr
             self.assertIn("its outputs from 300 on go off", told)
             self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), f"{frozen}\n")
-            self.shell("qkrm-host mode freeze-outputs off")
+            self.shell("qkrm-ladder mode freeze-outputs off")
             self.expect("qkrm-rack get 300", ["off"])
 
     def test_temperature_pulse_and_hart_modules(self):
@@ -87,26 +87,26 @@ class Modules(ExampleTest):
             _TEMP 0,1,{OUT},0,0; MOVFF 1,0
             _ACC 0,1,1,2,2,3,1,3,4,5; MOVLF 4,1
             _AIh 0,1,{OUT},2,8; MOVFF 8,2; _AOh 0,1,{OUT},3,2,3""")
-        self.await_number("qkrm-host read FS0", 212)
+        self.await_number("qkrm-ladder read FS0", 212)
         self.await_number("qkrm-rack get 1328", 8)
         self.shell("qkrm-rack attach 1328 VALVE")  # a module without devices gets no settings
         for loop, behaviour in ((1318, 1), (1328, 2)):
             self.await_number(f"qkrm-rack show | grep -o '{loop} .*behaviour [0-9]*'", behaviour)
         self.shell("qkrm-rack set 1112 7p && qkrm-rack fault sensor 1001 on")
-        self.await_number("qkrm-host read FS1", 7)
-        self.await_number("qkrm-host read FS0", 2250)
-        told = self.try_shell("qkrm-host download -", "module 1.3 8HartOut scale=0..1000\n_END").stderr
+        self.await_number("qkrm-ladder read FS1", 7)
+        self.await_number("qkrm-ladder read FS0", 2250)
+        told = self.try_shell("qkrm-ladder download -", "module 1.3 8HartOut scale=0..1000\n_END").stderr
         self.assertIn("no instruction drives the module in slot 1.3 any more", told)
 
     def test_blocks_on_the_same_digital_modules(self):
         """The tool asks the module what it has: this machine's rack file may be another's."""
 
         def load_ladder():
-            self.shell("QKRM_RACK=/elsewhere qkrm-host download examples/motor.ladder && qkrm-host run")
+            self.shell("QKRM_RACK=/elsewhere qkrm-ladder download examples/motor.ladder && qkrm-ladder run")
 
         def load_blocks():
             self.shell(
-                "qkrm-hse download -",
+                "qkrm-blocks download -",
                 """
                 device SHARED 7
                 macrocycle 200
@@ -150,7 +150,7 @@ class Modules(ExampleTest):
     def test_long_lists_take_several_commands(self):
         types = ["8AI"] * 13 + ["4AO"] * 15 + ["8Temp"] * 9 + ["16Pul"] * 5 + ["8HartOut"] * 15
         lines = [f"module {n // 4}.{n % 4} {type}\n" for n, type in enumerate(types)]
-        result = self.try_shell("qkrm-host download -", "".join(lines) + "_END")
+        result = self.try_shell("qkrm-ladder download -", "".join(lines) + "_END")
         self.assertEqual(result.returncode, 0, result.stderr)
         self.assertIn("line 2: slot 0.1 holds no 8AI module", result.stderr)
 
@@ -164,7 +164,7 @@ class Modules(ExampleTest):
             "module 0.2 8AI\ninputs 20": "line 1: slot 0.2 has group 20 already",
             "module 1.0 8Temp scale=0..5000": "the 8Temp modules: the module refuses it",
         }.items():
-            self.assertIn(reason, self.try_shell("qkrm-host download -", text + "\n_END").stderr)
+            self.assertIn(reason, self.try_shell("qkrm-ladder download -", text + "\n_END").stderr)
 
 
 if __name__ == "__main__":

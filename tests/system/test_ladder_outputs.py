@@ -148,7 +148,7 @@ class LadderOutputs(ExampleTest):
         self.length = random.choice(list(CONTACTS))
         self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
         self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
-        result = self.try_shell("qkrm-host download -", self.project())
+        result = self.try_shell("qkrm-ladder download -", self.project())
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def start_plant(self):
@@ -159,9 +159,9 @@ class LadderOutputs(ExampleTest):
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.load()
         if self.has_blocks:
-            self.shell("qkrm-hse download -", BLOCKS)
+            self.shell("qkrm-blocks download -", BLOCKS)
         self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN | NAMELESS)))
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.runs, self.lamp, self.forward = True, 0, False
         self.resting_valves = {SAFE}  # what they have while the program is stopped
         self.rest = None  # what outputs show that nothing moves
@@ -220,7 +220,7 @@ class LadderOutputs(ExampleTest):
         mode = random.choice(list(self.modes))
         self.modes[mode] = not self.modes[mode]
         self.history[-1] += f" {mode} {self.modes[mode]}"
-        self.shell(f"qkrm-host mode {mode} {'on' if self.modes[mode] else 'off'}")
+        self.shell(f"qkrm-ladder mode {mode} {'on' if self.modes[mode] else 'off'}")
 
     def stop_or_run(self):
         if not self.runs:
@@ -229,13 +229,13 @@ class LadderOutputs(ExampleTest):
         self.resting_valves = {SAFE}
         self.lamp = 0
         self.history[-1] += f" {self.runs}"
-        self.shell(f"qkrm-host {'run' if self.runs else 'stop'}")
+        self.shell(f"qkrm-ladder {'run' if self.runs else 'stop'}")
         return {OPEN} if self.runs else set()
 
     def set_lamp(self):
         if self.has_blocks and not self.runs:
             self.lamp ^= LAMP
-            self.shell(f"qkrm-host write LAMP={int(self.lamp != 0)}")
+            self.shell(f"qkrm-ladder write LAMP={int(self.lamp != 0)}")
 
     def send_orders(self):
         """Some kinds alone, as a download without a session."""
@@ -283,7 +283,7 @@ class LadderOutputs(ExampleTest):
         def exchange():
             self.shell("qkrm-rack remove 0.1")
             if self.has_blocks:
-                self.expect("qkrm-hse read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
+                self.expect("qkrm-blocks read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
             self.shell("qkrm-rack plug 0.1 4AO")
 
         return self.leave_valves(exchange)
@@ -321,7 +321,7 @@ class BesideBlocks(LadderOutputs):
         self.draw_block_lines()
         with tempfile.NamedTemporaryFile("w") as file:
             print(self.project(), file=file, flush=True)
-            tool = self.background(f"qkrm-host download {file.name}")
+            tool = self.background(f"qkrm-ladder download {file.name}")
             time.sleep(random.random() / 2)
             self.module.power_off()
             tool.kill()
@@ -338,7 +338,7 @@ class DroppedOutputs(ExampleTest):
 
     def load(self, program, project="P"):
         text = f"project {project}\noutputs 30 31\n{self.valves}{program}\n_END"
-        result = self.try_shell("qkrm-host download -", text)
+        result = self.try_shell("qkrm-ladder download -", text)
         self.assertEqual(result.returncode, 0)
         return result.stderr
 
@@ -347,12 +347,12 @@ class DroppedOutputs(ExampleTest):
         tool = Tool(self.module)
         self.addCleanup(tool.close)
         tool.ask(command(SAVE_MODES, struct.pack("<HB", 300, 0x06)))
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.load("LDFF 0\nSTC 303\nSTNC 302")
         outputs = "qkrm-rack get 301; qkrm-rack get 302; qkrm-rack get 303"
         computed, saved = ["off", "off", "on"], ["off", "on", "off"]
         self.expect(outputs, computed)
-        self.shell("qkrm-host stop")
+        self.shell("qkrm-ladder stop")
         self.expect(outputs, saved)
         self.module.power_off()
         if self.outlives_module:
@@ -360,7 +360,7 @@ class DroppedOutputs(ExampleTest):
             self.expect(outputs, saved)
         self.module.power_on()
         self.expect(outputs, saved)
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.expect(outputs, computed)
 
     def test_what_the_next_program_leaves(self):
@@ -368,7 +368,7 @@ class DroppedOutputs(ExampleTest):
         for project in ("P", "ANOTHER"):
             with self.subTest(project):
                 self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
-                self.shell("qkrm-host run")
+                self.shell("qkrm-ladder run")
                 self.expect(outputs, ["on", "11.998 mA"])
                 told = self.load("LDFF 0\nSTM 0", project)
                 self.assertIn("no instruction drives the module in slot 0.1 any more", told)
@@ -380,11 +380,11 @@ class DroppedOutputs(ExampleTest):
             with self.subTest(ladder):
                 if ladder != "absent":
                     self.load("LDC 300\nSTM 5" if ladder == "only reads" else "LDM 5\nSTC 300")
-                    self.shell("qkrm-host run")
-                self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
+                    self.shell("qkrm-ladder run")
+                self.shell("qkrm-blocks download -", BLOCKS.split("block LOGIC")[0] + PUMP)
                 self.expect("qkrm-rack get 300", ["on"])
-                self.shell("qkrm-host stop" if ladder == "stop" else "")
-                self.shell("qkrm-hse download -", "device PLANT 7\n")
+                self.shell("qkrm-ladder stop" if ladder == "stop" else "")
+                self.shell("qkrm-blocks download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
 
     def test_who_gets_an_output_goes_on_from_there(self):
@@ -393,19 +393,19 @@ class DroppedOutputs(ExampleTest):
         module, self.valves = self.valves, "inputs 20\n"
         motor = "LDPEC 200\nORC 300\nSTC 300\n"
         self.load(motor)
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         self.expect("qkrm-rack get 300", ["on"])
         outputs = Outputs(self)
         rack = BLOCKS.split("block LOGIC")[0].replace("macrocycle 50", "macrocycle 200")
-        self.shell("qkrm-hse download -", rack + PUMP + LEVEL)
+        self.shell("qkrm-blocks download -", rack + PUMP + LEVEL)
         self.expect("qkrm-rack get 100", ["11.988 mA"])
         self.assertNotIn(("pump", 0), outputs.news())
 
-        self.shell("qkrm-hse download -", rack + PUMP)  # the valve is nobody's
+        self.shell("qkrm-blocks download -", rack + PUMP)  # the valve is nobody's
         self.valves += module
         self.load(motor)
-        self.shell("qkrm-hse download -", rack + PUMP + LEVEL)
-        self.shell("qkrm-hse download -", rack)
+        self.shell("qkrm-blocks download -", rack + PUMP + LEVEL)
+        self.shell("qkrm-blocks download -", rack)
         time.sleep(1)
         news = list(outputs.news())
         self.assertEqual({value for name, value in news if name == "valve 0"}, {HALF - 1})
@@ -422,10 +422,10 @@ class DroppedOutputs(ExampleTest):
             with self.subTest(is_left=is_left):
                 self.valves = ""
                 self.load("LDFF 0\nSTM 0")
-                self.shell("qkrm-hse download -", rack + blocks)
-                self.expect("qkrm-hse read LV.READBACK.VALUE", ["... = 1..."])
+                self.shell("qkrm-blocks download -", rack + blocks)
+                self.expect("qkrm-blocks read LV.READBACK.VALUE", ["... = 1..."])
                 if is_left:
-                    self.shell("qkrm-hse download -", rack)
+                    self.shell("qkrm-blocks download -", rack)
                     self.module.power_off()
                     self.module.power_on()
                 outputs = Outputs(self)
@@ -436,13 +436,13 @@ class DroppedOutputs(ExampleTest):
 
     def test_a_controller_takes_its_valve_from_the_ladder_where_it_is(self):
         self.load("LDFF 0\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
-        self.shell("qkrm-host run; qkrm-rack set 1 50%")
+        self.shell("qkrm-ladder run; qkrm-rack set 1 50%")
         self.expect("qkrm-rack get 100", ["11.998 mA"])
         outputs = Outputs(self)
         loop = transmitter("LT", 1, 0) + controller("LIC", 5, 50, 3) + valve("LV", 100, 10)
         links = "\nlink LT.OUT LIC.IN\nlink LIC.OUT LV.CAS_IN\nlink LV.BKCAL_OUT LIC.BKCAL_IN\n"
-        self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + loop + links)
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.shell("qkrm-blocks download -", BLOCKS.split("block LOGIC")[0] + loop + links)
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", ["... = Cas"])
         time.sleep(1)
         values = [value for name, value in outputs.news() if name == "valve 0"]
         self.assertLess(max(values) - min(values), 20)
@@ -464,7 +464,7 @@ class DroppedRemoteOutputs(ExampleTest):
 class InAPair(PairTest, LadderOutputs):
     def start_plant(self):
         self.start_alone()
-        self.shell("qkrm-hse download -", "device PLANT 7")  # only a device changes its role
+        self.shell("qkrm-blocks download -", "device PLANT 7")  # only a device changes its role
         super().start_plant()
         self.join(self.second)
 
@@ -476,7 +476,7 @@ class InAPair(PairTest, LadderOutputs):
 
     def switch_over(self):
         self.settle()
-        wait_for(lambda: self.try_shell("qkrm-hse switch-over").returncode == 0, "a change of roles")
+        wait_for(lambda: self.try_shell("qkrm-blocks switch-over").returncode == 0, "a change of roles")
         self.follow_active(self.partner_of(self.module))
 
     def lose_active(self):
@@ -494,8 +494,8 @@ class InAPair(PairTest, LadderOutputs):
         self.start_plant()
         allowed = self.legal()
         self.stop_or_run()
-        self.shell("qkrm-host mode force on")  # forces nothing, and travels with the stop
-        self.expect_in_standby("qkrm-host show", ["...force on"])
+        self.shell("qkrm-ladder mode force on")  # forces nothing, and travels with the stop
+        self.expect_in_standby("qkrm-ladder show", ["...force on"])
         self.module.power_off()
         self.follow_active(self.partner_of(self.module))
         self.watch(allowed, 5)
@@ -525,7 +525,7 @@ class InAPairBesideBlocks(InAPair):
             shows(standby, STANDBY, "Synchronized")
         self.module.power_off()
         self.follow_active(standby)
-        self.expect("qkrm-hse read LOGIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.expect("qkrm-blocks read LOGIC.MODE_BLK.ACTUAL", ["... = Auto"])
 
     events = InAPair.events | {change_block_lines: 4, lose_active_behind_change: 4}
 

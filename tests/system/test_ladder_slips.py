@@ -78,7 +78,7 @@ class Plant(ExampleTest):
     def tune(self):
         for name in random.sample(SETTINGS, random.randrange(3)):
             self.values[name] = random.randrange(10, 90)
-            self.shell(f"qkrm-host write {name}={self.values[name]}")
+            self.shell(f"qkrm-ladder write {name}={self.values[name]}")
         current = 4 + 0.16 * self.values["FS20"]
         wait_for(
             lambda: abs(float(self.shell("qkrm-rack get 100").split()[0]) - current) < 0.02,
@@ -105,7 +105,7 @@ class Plant(ExampleTest):
     def download(self, text, patience=PATIENCE):
         """Answers the exit code and the last line."""
         tool = subprocess.Popen(
-            "exec qkrm-host download - 2>&1", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            "exec qkrm-ladder download - 2>&1", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
             **self.options(),
         )  # fmt: skip
         try:
@@ -124,19 +124,19 @@ class Plant(ExampleTest):
         self.text, self.values = text, self.values | changed
 
     def assert_as_expected(self):
-        self.assertEqual(self.shell("qkrm-host project"), self.text)
+        self.assertEqual(self.shell("qkrm-ladder project"), self.text)
         rows = [f"{name} = {self.values[name]}" for name in SETTINGS]
-        self.assertEqual(self.shell(f"qkrm-host read {' '.join(SETTINGS)}").splitlines(), rows)
+        self.assertEqual(self.shell(f"qkrm-ladder read {' '.join(SETTINGS)}").splitlines(), rows)
         self.expect("qkrm-rack get 300", [self.motor])
 
     def make_slip(self, text, complaint, patience):
         code, last = self.download(text, patience)
         if code < 0:  # killed
-            if self.shell("qkrm-host project") != self.text:
+            if self.shell("qkrm-ladder project") != self.text:
                 self.expect_file(text)
         elif complaint:
             self.assertEqual(code, 1, last)
-            self.assertRegex(last, f"^qkrm-host: .*{re.escape(complaint)}")
+            self.assertRegex(last, f"^qkrm-ladder: .*{re.escape(complaint)}")
         else:
             self.assertEqual(code, 0, last)
             self.assertRegex(last, rf"^Module .*, {NAME.search(text)[0]}: runs$")
@@ -145,7 +145,7 @@ class Plant(ExampleTest):
         return "killed" if code < 0 else "refused" if code else "taken"
 
     def test_a_slip_leaves_the_plant_as_it_was_or_as_the_file_says(self):
-        self.shell("qkrm-host download - && qkrm-host run", FILE)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", FILE)
         self.text, self.values = FILE, {"LS6": 3, "FS20": 50}
         outcomes = collections.Counter()
         for _ in range(int(os.environ.get("ROUNDS", 6))):
@@ -171,7 +171,7 @@ class Plant(ExampleTest):
 
     def test_the_next_version(self):
         self.follow(section("docs/ladder.md", "The next version"))
-        told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-host download -")
+        told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-ladder download -")
         self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
 
     def test_a_queue_is_carried_over_and_what_is_dropped_is_told(self):
@@ -190,26 +190,26 @@ class Plant(ExampleTest):
             LDM 10300; ORM 10301; STM 10304  # both buttons, as the last scan has seen them
             LDM 10302; STM 9
             _END"""
-        self.shell("qkrm-host download - && qkrm-host run", queue)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", queue)
 
         def pulse(button, first):
             for value in 1, 0:
-                self.shell(f"qkrm-host write {button}={value}")
-                self.expect("qkrm-host read B10304", [f"B10304 = {value}"])
-            self.expect("qkrm-host read FS10", [f"FS10 = {first}"])
+                self.shell(f"qkrm-ladder write {button}={value}")
+                self.expect("qkrm-ladder read B10304", [f"B10304 = {value}"])
+            self.expect("qkrm-ladder read FS10", [f"FS10 = {first}"])
 
         for value in 33, 44, 55:
-            self.shell(f"qkrm-host write FS0={value}")
+            self.shell(f"qkrm-ladder write FS0={value}")
             pulse("B10300", 33)
-        self.shell("qkrm-host write B10302=1")
-        self.assertEqual(len(self.shell("qkrm-host download -", queue).splitlines()), 1)
+        self.shell("qkrm-ladder write B10302=1")
+        self.assertEqual(len(self.shell("qkrm-ladder download -", queue).splitlines()), 1)
         for value in 44, 55:
             pulse("B10301", value)
-        told = self.shell("qkrm-host download -", queue.replace("LDM 10302; ", "").replace("tag", "#"))
+        told = self.shell("qkrm-ladder download -", queue.replace("LDM 10302; ", "").replace("tag", "#"))
         self.assertIn("values are lost: B10302 305\n", told)
 
     def test_the_next_version_is_that_of_what_another_host_has_downloaded_meanwhile(self):
-        self.shell("qkrm-host download -", FILE)
+        self.shell("qkrm-ladder download -", FILE)
         other = wire.Tool(self.module)
         groups = wire.numbers(1, 20, 1, 30)
         tuned = wire.numbers(1, 20) + struct.pack("<f", 75)
@@ -220,26 +220,26 @@ class Plant(ExampleTest):
             self.assertEqual(other.ask(request)[0], wire.DONE)
         end = threading.Timer(1, other.ask, [wire.commit(7)])
         end.start()
-        told = self.shell("qkrm-host download -", FILE.replace("LS6 = 3 ", "LS6 = 4 "))
+        told = self.shell("qkrm-ladder download -", FILE.replace("LS6 = 3 ", "LS6 = 4 "))
         end.join()
         other.close()
         self.assertNotIn("FS20", told)
-        self.assertEqual(self.shell("qkrm-host read FS20 LS6"), "FS20 = 75\nLS6 = 4\n")
+        self.assertEqual(self.shell("qkrm-ladder read FS20 LS6"), "FS20 = 75\nLS6 = 4\n")
 
 
 class WaitingDownload(ExampleTest):
     """At normal speed, as the module takes a download of its blocks for ended after two minutes."""
 
     def test_it_is_not_called_done(self):
-        self.shell("qkrm-host download -", FILE)
-        self.shell("qkrm-hse download -", "device PLANT 7")
-        self.shell("qkrm-hse write 1200.RES_STATUS=2")  # the blocks are being downloaded
-        result = self.try_shell("qkrm-host download -", FILE.replace("FS20 = 50", "FS20 = 5"))
+        self.shell("qkrm-ladder download -", FILE)
+        self.shell("qkrm-blocks download -", "device PLANT 7")
+        self.shell("qkrm-blocks write 1200.RES_STATUS=2")  # the blocks are being downloaded
+        result = self.try_shell("qkrm-ladder download -", FILE.replace("FS20 = 50", "FS20 = 5"))
         self.assertEqual(result.returncode, 1, result.stderr)
         self.assertIn("goes on as before, and takes this over by itself", result.stderr)
-        self.assertEqual(self.shell("qkrm-host read FS20"), "FS20 = 50\n")
-        self.shell("qkrm-hse write 1200.RES_STATUS=0")
-        self.expect("qkrm-host read FS20", ["FS20 = 5"])
+        self.assertEqual(self.shell("qkrm-ladder read FS20"), "FS20 = 50\n")
+        self.shell("qkrm-blocks write 1200.RES_STATUS=0")
+        self.expect("qkrm-ladder read FS20", ["FS20 = 5"])
 
 
 if __name__ == "__main__":

@@ -69,13 +69,13 @@ def recipes():
 
 class Surprises(ExampleTest):
     def read(self, names):
-        return [float(value) for value in re.findall("= (.*)", self.shell(f"qkrm-host read {names}"))]
+        return [float(value) for value in re.findall("= (.*)", self.shell(f"qkrm-ladder read {names}"))]
 
     def switch(self, state, *points):
         self.shell("; ".join(f"qkrm-rack set {point} {state}" for point in points))
 
     def load(self, text):
-        result = self.try_shell("qkrm-host download - && qkrm-host run", text)
+        result = self.try_shell("qkrm-ladder download - && qkrm-ladder run", text)
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def restart(self, pause=0):
@@ -84,14 +84,14 @@ class Surprises(ExampleTest):
         self.module.power_on()
 
     def stop_and_run(self):
-        self.shell("qkrm-host stop")
+        self.shell("qkrm-ladder stop")
         self.expect("qkrm-rack get 307", ["off"])
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
 
     def after(self, event, names):
         """The values after the event, and a whole scan."""
         event()
-        self.shell("qkrm-host write B10499=0")
+        self.shell("qkrm-ladder write B10499=0")
         return wait_for(lambda: (seen := self.read(f"B10499 {names}"))[0] and seen[1:], "a scan")
 
     def test_inputs_and_timers(self):
@@ -100,18 +100,18 @@ class Surprises(ExampleTest):
 
         def after(event):
             """What was seen of the naive lines, and of the recipes."""
-            self.shell("qkrm-host write B10400=0 B10401=0 B10410=0 B10411=0")
+            self.shell("qkrm-ladder write B10400=0 B10401=0 B10410=0 B10411=0")
             reports = [f"B{n}0 B{n}1 B{n}2 B{n}3 LS{n}" for n in (1040, 1041)]
             values = self.after(event, " ".join(reports))
             names = ("edge", "purge begins anew", "dose", "after-run", "count")
             return dict(zip(names, zip(values[:5], values[5:])))
 
         def doses_run():
-            self.expect("qkrm-host read B10402 B10412", ["... = 1", "... = 1"])
+            self.expect("qkrm-ladder read B10402 B10412", ["... = 1", "... = 1"])
 
         self.switch("on", 202)
         self.load(program)
-        self.expect("qkrm-host read B10403 B10413", ["... = 1", "... = 1"])
+        self.expect("qkrm-ladder read B10403 B10413", ["... = 1", "... = 1"])
         self.switch("off", 202)
         self.switch("on", 200, 201)
         doses_run()
@@ -141,9 +141,9 @@ class Surprises(ExampleTest):
         for event in (self.restart, self.stop_and_run):
             before = self.read("FS10")[0]
             self.assertAlmostEqual(self.after(event, "FS10")[0], before, delta=1)
-        self.shell("qkrm-host write B10240=1 && qkrm-host write FS10=30")
+        self.shell("qkrm-ladder write B10240=1 && qkrm-ladder write FS10=30")
         self.assertEqual(self.after(self.restart, "FS10"), [30])
-        self.shell("qkrm-host write B10240=0")
+        self.shell("qkrm-ladder write B10240=0")
         self.load(text.replace("STM 4\n", ""))
         self.assertAlmostEqual(self.after(self.restart, "FS10")[0], 0, delta=1)
 

@@ -6,7 +6,7 @@ import unittest
 from examples import ExampleTest, section
 
 POLL = "mbpoll -q -p 1502 -0 -1"
-BLOCKS = "qkrm-hse download examples/modbus.blocks"
+BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
 
 class Modbus(ExampleTest):
@@ -21,7 +21,7 @@ class Modbus(ExampleTest):
     def test_the_guide_also_after_a_kill(self):
         first = section("docs/modbus.md", "A first master")
         self.follow(first)
-        self.expect("qkrm-hse read MODBUS.ON_APPLY", ["MODBUS.ON_APPLY = 0"])
+        self.expect("qkrm-blocks read MODBUS.ON_APPLY", ["MODBUS.ON_APPLY = 0"])
         self.module.power_off()
         said = self.module.power_on()
         for place in (f"{self.module.address} 1502", f"{self.module.state}/com1"):
@@ -30,13 +30,13 @@ class Modbus(ExampleTest):
         self.follow(section("docs/modbus.md", "Writing"))
 
     def test_a_program_that_has_never_run_is_served(self):
-        self.shell("qkrm-host download examples/counter.ladder")
-        self.shell("qkrm-hse download examples/modbus.blocks")
+        self.shell("qkrm-ladder download examples/counter.ladder")
+        self.shell("qkrm-blocks download examples/modbus.blocks")
         self.expect(f"{POLL} -r 0 -t 4:int {self.module.address}", ["...[0]: ...100000..."])
 
     def test_what_is_mapped_is_kept_and_a_download_replaces_the_maps(self):
         def download(*lines):
-            self.shell("qkrm-host download -", "\n".join(["project P", *lines, "_END\n"]))
+            self.shell("qkrm-ladder download -", "\n".join(["project P", *lines, "_END\n"]))
 
         maps = ["modbus holding 0 FS7", "modbus holding 4996 LD3", "modbus coil 5998 B10300"]
         written = {"-r 0 -t 4:float": "2.5", "-r 4996 -t 4:int": "77", "-r 5998 -t 0": "1"}
@@ -45,7 +45,7 @@ class Modbus(ExampleTest):
         for place, value in written.items():
             self.expect(f"{POLL} {place} {self.module.address} {value}", ["...Written 1..."])
         download(*maps)
-        self.assertEqual(self.shell("qkrm-host read FS7"), "FS7 = 2.5\n")
+        self.assertEqual(self.shell("qkrm-ladder read FS7"), "FS7 = 2.5\n")
         for place, value in written.items():
             self.expect(f"{POLL} {place} {self.module.address}", [f"...\t{value}..."])
         download("FS7 = 2.5")
@@ -62,7 +62,7 @@ class Modbus(ExampleTest):
             "modbus coil 1024 200": "below 1024 show a point",
             "modbus coil 0 200\nmodbus coil 0 201": "mapped already",
         }.items():
-            result = self.try_shell("qkrm-host download -", f"{line}\n_END\n")
+            result = self.try_shell("qkrm-ladder download -", f"{line}\n_END\n")
             self.assertEqual(result.returncode, 1, line)
             self.assertIn(answer, result.stderr)
 

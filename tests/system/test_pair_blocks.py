@@ -11,7 +11,7 @@ from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import example
 
-LEVEL = "qkrm-hse download examples/level.blocks"
+LEVEL = "qkrm-blocks download examples/level.blocks"
 # A closed loop never rests: between the converters' steps its valve hunts within so many counts, and
 # the mirror may be of any moment of that. An old image would be hundreds away.
 HUNT = 5
@@ -19,11 +19,11 @@ HUNT = 5
 
 class Blocks(PairTest):
     def on(self, module, line):
-        return f"qkrm-hse --module={module.address} {line}"
+        return f"qkrm-blocks --module={module.address} {line}"
 
     def settle_at(self, level):
-        self.shell(f"qkrm-hse write LIC.SP.VALUE={level}")
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", level, 0.05)
+        self.shell(f"qkrm-blocks write LIC.SP.VALUE={level}")
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", level, 0.05)
 
     def valve_during(self, event):
         """The controller and the converter counts of every write to the valve."""
@@ -49,7 +49,7 @@ class Blocks(PairTest):
         self.assertLessEqual(max(abs(a - b) for a, b in zip(counts, counts[1:])), HUNT, writes)
         self.module = self.partner_of(self.module)
         self.assertEqual(
-            self.shell("qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL LIC.SP.VALUE"),
+            self.shell("qkrm-blocks read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL LIC.SP.VALUE"),
             f"LIC.MODE_BLK.ACTUAL = Auto\nLV.MODE_BLK.ACTUAL = Cas\nLIC.SP.VALUE = {level}\n",
         )
 
@@ -72,32 +72,32 @@ class Blocks(PairTest):
         self.start_loop()
         for level in (40, 55):
             self.settle_at(level)
-            self.assert_no_bump(lambda: self.shell("qkrm-hse switch-over"), level)
+            self.assert_no_bump(lambda: self.shell("qkrm-blocks switch-over"), level)
             self.synchronised(active=self.module)
 
     def test_alarm_that_waits_at_a_switch_over_is_told_by_the_new_active_alone(self):
         self.start_alone()
-        self.shell("qkrm-rack set 1 80% && qkrm-hse download examples/shared-field.blocks")
-        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 4 (active-not-reported)"])
+        self.shell("qkrm-rack set 1 80% && qkrm-blocks download examples/shared-field.blocks")
+        self.expect("qkrm-blocks read LT.HI_ALM.ALARM_STATE", ["... = 4 (active-not-reported)"])
         self.join(self.second)
         self.settle()
-        self.shell("qkrm-hse switch-over")
+        self.shell("qkrm-blocks switch-over")
         self.synchronised(active=self.second)
         with tempfile.NamedTemporaryFile() as output:
-            self.background("qkrm-hse alerts", output)
-            self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
+            self.background("qkrm-blocks alerts", output)
+            self.expect("qkrm-blocks read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
             time.sleep(10 / self.speed)  # for repetitions that were on their way
             told = pathlib.Path(output.name).read_text().count("LT.HI_ALM")
             time.sleep(50 / self.speed)
             self.assertEqual(pathlib.Path(output.name).read_text().count("LT.HI_ALM"), told)
 
     def test_subscriber_finds_the_value_of_a_pair_whose_second_module_is_active(self):
-        field = "qkrm-hse download examples/shared-field.blocks"
+        field = "qkrm-blocks download examples/shared-field.blocks"
         self.start_alone()
         self.shell(field)
         self.join(self.second)
         self.settle()
-        self.shell("qkrm-hse switch-over")
+        self.shell("qkrm-blocks switch-over")
         self.synchronised(active=self.second)
         third = self.third_module()
         control = example("shared-control.blocks").replace("CONTROL 2", "CONTROL 3")  # 2 is the pair's
@@ -109,14 +109,14 @@ class Blocks(PairTest):
 
     def test_ladder_that_was_never_run_does_not_keep_the_pair_apart(self):
         self.start_alone()
-        self.shell("qkrm-host download examples/motor.ladder")
+        self.shell("qkrm-ladder download examples/motor.ladder")
         self.join(self.second)
 
     def test_download_that_broke_off_before_its_schedule_does_not_keep_the_pair_apart(self):
         self.start_alone()
-        self.shell("qkrm-hse download -", "device T 7")
-        self.shell("qkrm-hse write 500=00000000 fb:1100=01000202AC0000")  # no schedule; an HC block
-        self.shell("qkrm-hse write '1740.IO_TYPE_R0=8AI none none none'")
+        self.shell("qkrm-blocks download -", "device T 7")
+        self.shell("qkrm-blocks write 500=00000000 fb:1100=01000202AC0000")  # no schedule; an HC block
+        self.shell("qkrm-blocks write '1740.IO_TYPE_R0=8AI none none none'")
         self.join(self.second)
         self.assertIn("8AI", self.shell(self.on(self.second, "read 1740.IO_TYPE_R0")))
 
@@ -125,7 +125,7 @@ class Blocks(PairTest):
         self.seen = []
         host = hse.Host(self, self.first)  # by the time that a tool has started, nothing is lacking
         for download, text in (
-            ("qkrm-hse download -", "device TANK 3\nblock A PID at 0\npublish A.OUT"),
+            ("qkrm-blocks download -", "device TANK 3\nblock A PID at 0\npublish A.OUT"),
             (LEVEL, ""),
         ):
             self.shell(download, text)
@@ -136,7 +136,7 @@ class Blocks(PairTest):
             self.assertIn("it is the STANDBY of its pair", refused.stderr)
             self.assertEqual(refused.stdout, "")
             self.synchronised(active=self.first)
-        self.shell("qkrm-hse write LIC.GAIN=1.25")
+        self.shell("qkrm-blocks write LIC.GAIN=1.25")
         self.expect(self.on(self.second, "read LIC.GAIN"), ["LIC.GAIN = 1.25"])
         self.assertIn("TANK, index 8", self.shell(self.on(self.second, "show")))
 
@@ -145,11 +145,11 @@ class Blocks(PairTest):
         self.assertEqual(history(self.second), seen, "two more cycles find no difference")
 
         self.second.power_off()
-        self.assertIn("there is no partner", self.try_shell("qkrm-hse switch-over").stderr)
+        self.assertIn("there is no partner", self.try_shell("qkrm-blocks switch-over").stderr)
         self.first.power_off()
         self.second.power_on()
         self.module = self.second
-        self.expect("qkrm-hse show", ["...TANK, index ...link LT.OUT LIC.IN...macrocycle 200 ms..."])
+        self.expect("qkrm-blocks show", ["...TANK, index ...link LT.OUT LIC.IN...macrocycle 200 ms..."])
         self.background("qkrm-rack simulate 100 1 lag=0.2")
         self.settle_at(35)
 

@@ -28,15 +28,15 @@ class Changes(PairTest):
     def download_ladder(self, number):
         program = f"LDFF 0; STM {number % 9}; _END"
         text = f"project PAIRED\noutputs 30\nLS0 = {number}\nLS2 = 0\n{program}\n"
-        self.shell("qkrm-host download -", text)
+        self.shell("qkrm-ladder download -", text)
         return {"ladder": number}
 
     def run_or_stop_ladder(self, number):
-        self.shell(f"qkrm-host {'run' if number % 2 else 'stop'}")
+        self.shell(f"qkrm-ladder {'run' if number % 2 else 'stop'}")
         return {"runs": number % 2}
 
     def write_preset(self, number):
-        self.shell(f"qkrm-host write LS1={number}")
+        self.shell(f"qkrm-ladder write LS1={number}")
         return {"preset": number}
 
     def download_blocks(self, number):
@@ -44,22 +44,22 @@ class Changes(PairTest):
         blocks = [rack, f"NOTE PID at 50\n GAIN = {number}", "HAND PID at 51"]
         blocks += [f"X{i} PID" for i in range(number % 3)]
         text = "\n".join(["device PAIR 1", "macrocycle 100", *(f"block {one}" for one in blocks)])
-        self.shell("qkrm-hse download -", text + "\n")
+        self.shell("qkrm-blocks download -", text + "\n")
         return {"blocks": number}
 
     def write_parameter(self, number):
         """Of an ordinary block, or of one that tells of the module."""
         block = random.choice(self.KEYED)
         key = number % 255 + 1
-        self.shell(f"qkrm-hse write {block}.ALERT_KEY={key}")
+        self.shell(f"qkrm-blocks write {block}.ALERT_KEY={key}")
         return {block: key}
 
     # --- what is there ----------------------------------------------------------------------------
 
     def read(self):
-        ladder = self.shell("qkrm-host read LS0 LS1 && qkrm-host show")
+        ladder = self.shell("qkrm-ladder read LS0 LS1 && qkrm-ladder show")
         keys = " ".join(f"{block}.ALERT_KEY" for block in self.KEYED)
-        blocks = re.findall(r"= (\d+)", self.shell(f"qkrm-hse read NOTE.GAIN {keys}"))
+        blocks = re.findall(r"= (\d+)", self.shell(f"qkrm-blocks read NOTE.GAIN {keys}"))
         number, preset = re.findall(r"LS. = (\d+)", ladder)
         facts = dict(zip(("blocks", *self.KEYED), map(int, blocks), strict=True))
         runs = re.search(r"Program +(\w+)", ladder)[1] == "runs"
@@ -84,7 +84,7 @@ class Changes(PairTest):
     def switch_over(self):
         """Answers whether the pair has obeyed."""
         heir = self.partner_of(self.module)
-        if self.try_shell("qkrm-hse switch-over").returncode != 0:
+        if self.try_shell("qkrm-blocks switch-over").returncode != 0:
             return False
         wait_for(lambda: history(heir)[-1][0] == ACTIVE, "the other one to act")
         self.pull_plugs(heir, "plug")
@@ -153,29 +153,29 @@ class SpareIsOff(PairTest):
         self.gain, self.runs = number, True
         self.block = f"LIC{number}"
         block = f"block {self.block} PID at 0\n GAIN = {number}\n"
-        self.shell("qkrm-hse download -", f"device TANK 7\nmacrocycle 200\n{block}")
+        self.shell("qkrm-blocks download -", f"device TANK 7\nmacrocycle 200\n{block}")
 
     def write(self, number):
         self.gain = number
-        self.shell(f"qkrm-hse write {self.block}.GAIN={number}")
+        self.shell(f"qkrm-blocks write {self.block}.GAIN={number}")
 
     def stop(self, number):
         self.write(number)
         self.runs = False
-        self.shell("qkrm-hse clear")
+        self.shell("qkrm-blocks clear")
 
     def delete(self, _):
         """The whole plant, by a file without blocks."""
         self.gain, self.runs = None, True
-        self.shell("qkrm-hse download -", "device TANK 7\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\n")
 
     def read(self):
-        if "TANK" not in self.shell("qkrm-hse show"):
+        if "TANK" not in self.shell("qkrm-blocks show"):
             hse.Host(self, self.module).assign().accepted()  # which starts nothing
-        plant = self.shell("qkrm-hse show")
+        plant = self.shell("qkrm-blocks show")
         gain = None
         if " PID " in plant:
-            gain = int(self.shell(f"qkrm-hse read {self.block}.GAIN").split()[-1])
+            gain = int(self.shell(f"qkrm-blocks read {self.block}.GAIN").split()[-1])
         return gain, "no schedule runs" not in plant
 
     def test_what_a_host_decides_without_the_spare_holds(self):

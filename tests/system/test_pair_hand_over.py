@@ -38,7 +38,7 @@ class HandOver(PairTest):
 
     def start_plant(self):
         self.start_alone()
-        self.shell("qkrm-hse download -", self.blocks)
+        self.shell("qkrm-blocks download -", self.blocks)
         settings = "".join(f"LS{n} = 0\n" for n in range(SETTINGS))
         program = f"""
             inputs {self.inputs}
@@ -51,7 +51,7 @@ class HandOver(PairTest):
             STC {self.motor}
             _END
         """
-        self.shell("qkrm-host download -; qkrm-host run", program)
+        self.shell("qkrm-ladder download -; qkrm-ladder run", program)
         self.facts = {"settings": 0, "gain": 0.0, "motor": "off", "runs": True}
         self.join(self.second)
 
@@ -69,11 +69,11 @@ class HandOver(PairTest):
     def write_settings(self, number):
         count = random.choice([1, 20, SETTINGS])
         values = (f"LS{n}={number}" for n in range(SETTINGS - count, SETTINGS))
-        self.tell("qkrm-host", f"write {' '.join(values)}")
+        self.tell("qkrm-ladder", f"write {' '.join(values)}")
         self.facts["settings"] = number
 
     def write_block(self, number):
-        self.tell("qkrm-hse", f"write HAND.GAIN={number}")
+        self.tell("qkrm-blocks", f"write HAND.GAIN={number}")
         self.facts["gain"] = float(number)
 
     def press_button(self, _):
@@ -89,7 +89,7 @@ class HandOver(PairTest):
 
     def stop_or_run(self, _):
         runs = not self.facts["runs"]
-        self.tell("qkrm-host", "run" if runs else "stop")
+        self.tell("qkrm-ladder", "run" if runs else "stop")
         self.facts |= {"runs": runs, "motor": "off"}
 
     def pull_everything(self, _):
@@ -115,8 +115,8 @@ class HandOver(PairTest):
 
     def read(self, module):
         at = f"--module={module.address}"
-        text = self.shell(f"qkrm-host {at} read LS0 LS{SETTINGS - 1}; qkrm-host {at} show")
-        gain = self.shell(f"qkrm-hse {at} read HAND.GAIN")
+        text = self.shell(f"qkrm-ladder {at} read LS0 LS{SETTINGS - 1}; qkrm-ladder {at} show")
+        gain = self.shell(f"qkrm-blocks {at} read HAND.GAIN")
         runs = re.search(r"Program +(\w+)", text)[1] == "runs"
         return {
             "settings": int(re.search(rf"LS{SETTINGS - 1} = (\d+)", text)[1]),
@@ -143,7 +143,7 @@ class HandOver(PairTest):
             if place == asked:
                 self.story.append("switch-over")
                 before = len(history(old))
-                request = self.background(f"qkrm-hse --module={old.address} switch-over")
+                request = self.background(f"qkrm-blocks --module={old.address} switch-over")
                 self.let_pass(random.choice([0, 0, 1, 3]))
             if change:
                 self.story.append(change.__name__)

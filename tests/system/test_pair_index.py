@@ -46,7 +46,7 @@ class Assignments(Index):
             found.append(self.indexes())
         time.sleep(70 / self.speed)  # two rounds of the comparison
         self.assertEqual(history(self.first), before, "an assignment costs no readiness")
-        self.shell("qkrm-hse switch-over")
+        self.shell("qkrm-blocks switch-over")
         self.synchronised(active=self.second)
         for index in 7, 8, 9:
             self.assign(index)
@@ -66,17 +66,17 @@ class Assignments(Index):
 
     def test_new_module_that_acted_before_the_plants_lets_hosts_in(self):
         self.start_alone()
-        self.shell("qkrm-hse download -", "device TANK 7\nblock X PID at 0\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\nblock X PID at 0\n")
         self.first.power_off()
         self.second.power_on()
         self.first.start()
         self.synchronised(active=self.first)
-        show = f"qkrm-hse --module={self.second.address} show | head -1"
+        show = f"qkrm-blocks --module={self.second.address} show | head -1"
         self.expect(show, ["... TANK, index 8, operational, standby"])
 
     def test_publications_go_on_while_the_partner_does_not_answer(self):
         self.start_alone()
-        self.shell("qkrm-hse download examples/shared-field.blocks")
+        self.shell("qkrm-blocks download examples/shared-field.blocks")
         self.join(self.second)
         host = self.hosts[self.first]
         request = hse.request(hse.SET_ASSIGNMENT, host.assignment("FIELD", 3), hse.SMK)
@@ -137,9 +137,9 @@ class AnyMoment(Index):
                 self.kill(module)
             case "update":  # of the STANDBY
                 self.whole, self.module = False, module
-                self.try_shell("qkrm-host download -", f"LS1 = {random.randint(1, 9999)}\n_END")
+                self.try_shell("qkrm-ladder download -", f"LS1 = {random.randint(1, 9999)}\n_END")
             case "switch-over":
-                self.try_shell(f"qkrm-hse --module={module.address} switch-over")
+                self.try_shell(f"qkrm-blocks --module={module.address} switch-over")
             case "assign":
                 self.tell(module, int(number))
             case "interrupt":

@@ -9,7 +9,7 @@ import modbus
 from module import PATIENCE, wait_for
 from pair import ACTIVE, PairTest, history, shows
 
-BLOCKS = "qkrm-hse download examples/modbus.blocks"
+BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
 # A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds.
 PROJECT = """
@@ -31,14 +31,14 @@ _END
 
 class LadderInAPair(PairTest):
     def read(self, module, name):
-        return int(self.shell(f"qkrm-host --module={module.address} read {name}").split()[-1])
+        return int(self.shell(f"qkrm-ladder --module={module.address} read {name}").split()[-1])
 
     def download(self, version, lamp):
-        self.shell("qkrm-host download - && qkrm-host run", PROJECT.format(**locals()))
+        self.shell("qkrm-ladder download - && qkrm-ladder run", PROJECT.format(**locals()))
 
     def await_mirror(self, standby, version):
         """The STANDBY's own moves show the timer once it has program and data."""
-        line = f"qkrm-host --module={standby.address} read LS3"
+        line = f"qkrm-ladder --module={standby.address} read LS3"
         self.await_rows(line, [f"LS3 = {version}"], lambda: self.try_shell(line).stdout)
         elapsed = self.read(self.module, "LS1")
         wait_for(lambda: self.read(standby, "LS1") > elapsed, "the timer in the STANDBY")
@@ -64,7 +64,7 @@ class LadderInAPair(PairTest):
         self.expect("qkrm-rack get 301", ["on"])
         self.shell("qkrm-rack set 200 off")
         self.await_mirror(self.second, version=1)
-        refused = self.try_shell(f"qkrm-host --module={self.second.address} download -", "_END")
+        refused = self.try_shell(f"qkrm-ladder --module={self.second.address} download -", "_END")
         self.assertIn("it is the STANDBY of its pair", refused.stderr)
 
         killed = self.kill_active(lamp=301)
@@ -73,7 +73,7 @@ class LadderInAPair(PairTest):
         self.await_mirror(killed, version=2)
         self.kill_active(lamp=302)
 
-        self.shell("qkrm-host write LS3=3")
+        self.shell("qkrm-ladder write LS3=3")
         self.expect("qkrm-rack get 302", ["on"])
         self.shell("qkrm-rack set 201 on")
         self.expect("qkrm-rack get 300 && qkrm-rack get 302", ["off", "off"])
@@ -101,7 +101,7 @@ class ModbusMasterOfAPair(PairTest):
 
     def test_no_confirmed_write_is_lost(self):
         self.start_alone()
-        self.shell("qkrm-host download - && qkrm-host run", self.PROJECT)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", self.PROJECT)
         self.shell(BLOCKS)
         active = self.connect(self.first)
         self.second.start()
@@ -145,12 +145,12 @@ class ModbusMasterOfAPair(PairTest):
             return self.try_shell(f"mbpoll -m rtu -b 9600 -a 9 -o 5 -0 -r 0 -1 {line} {values}")
 
         self.start_alone()
-        self.shell("qkrm-host download - && qkrm-host run", self.PROJECT)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", self.PROJECT)
         self.shell(BLOCKS)
         self.join(self.second)
         self.settle()
         settings = "DEVICE_ADDRESS=9", "CHECK_COMM_STAND_BY=10", "ON_APPLY=1"
-        self.shell("qkrm-hse write " + " ".join(f"MODBUS.{setting}" for setting in settings))
+        self.shell("qkrm-blocks write " + " ".join(f"MODBUS.{setting}" for setting in settings))
         for value, module in enumerate((self.second, self.first), start=71):
             wait_for(lambda: poll(module, f"{value} 0").returncode == 0, "a confirmed write")
             wait_for(lambda: f"\t{value}\n" in poll(self.partner_of(module)).stdout, "its value")

@@ -33,17 +33,17 @@ class Networks(PairTest):
     def test_port_that_loses_its_address_costs_no_other_medium(self):
         """As many network services have it when the carrier goes. The serial cable is broken too."""
         self.start_pair()
-        self.shell("qkrm-host download -", "LS0 = 0\n_END\n")
+        self.shell("qkrm-ladder download -", "LS0 = 0\n_END\n")
         self.settle()
         self.shell(f"qkrm-cable cut {self.cable}")
         ip("link set far-b1 down", "address del 10.2.0.1/24 dev b1")
         time.sleep(60 / self.speed)
-        self.shell("qkrm-host write LS0=7")
-        self.expect_in_standby("qkrm-host read LS0", ["LS0 = 7"])
+        self.shell("qkrm-ladder write LS0=7")
+        self.expect_in_standby("qkrm-ladder read LS0", ["LS0 = 7"])
         self.first.power_off()
         shows(self.second, ACTIVE, "Stand Alone")
         self.module = self.second
-        self.expect("qkrm-host read LS0", ["LS0 = 7"])
+        self.expect("qkrm-ladder read LS0", ["LS0 = 7"])
 
 
 if __name__ == "__main__":

@@ -40,7 +40,7 @@ class Power(PairTest):
     def start_writing(self, blocks="macrocycle 1000\nblock X PID at 0\n"):
         """A ladder program writes an output in every scan of the ACTIVE, and runs a motor."""
         self.start_alone()
-        self.shell("qkrm-hse download -", f"device MOTOR 1\n{blocks}")
+        self.shell("qkrm-blocks download -", f"device MOTOR 1\n{blocks}")
         program = f"""
             inputs {self.inputs}
             outputs {self.outputs}
@@ -53,7 +53,7 @@ class Power(PairTest):
             STC {self.motor}
             _END
         """
-        self.shell("qkrm-host download -; qkrm-host run", program)
+        self.shell("qkrm-ladder download -; qkrm-ladder run", program)
         self.join(self.second)
 
     def do(self, step):
@@ -77,7 +77,7 @@ class Power(PairTest):
             case "switch-over":
                 for module in (self.first, self.second):
                     if module.process and history(module)[-1:] == [(ACTIVE, "Synchronized")]:
-                        self.try_shell(f"qkrm-hse --module={module.address} switch-over")
+                        self.try_shell(f"qkrm-blocks --module={module.address} switch-over")
 
     def settled(self):
         """Waits until one module has written alone for some time, or none has for a reason."""
@@ -173,7 +173,7 @@ class SharedRack(Power):
         self.do("unplug 2")
         time.sleep(60 / self.speed)
         self.press(self.stop_button, "off")
-        self.shell("qkrm-hse switch-over")
+        self.shell("qkrm-blocks switch-over")
         has_shown(self.second, ACTIVE, "Synchronized")
         time.sleep(0.5)
         self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n")
@@ -227,7 +227,7 @@ class SharedRack(Power):
             time.sleep(60 / self.speed)
             self.press(button, signal)
             active = self.module
-            self.shell("qkrm-hse switch-over")
+            self.shell("qkrm-blocks switch-over")
             self.synchronised(active=self.partner_of(active))
             time.sleep(0.5)
             self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), f"{signal}\n")

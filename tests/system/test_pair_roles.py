@@ -109,9 +109,9 @@ class EqualNumbers(PairTest):
     def test_the_tool_tells_why_the_pair_does_not_synchronise(self):
         self.second.settings["serial_number"] = self.first.settings["serial_number"]
         self.start_alone()
-        self.shell("qkrm-hse download -", "device TANK 7\nblock X PID at 0\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\nblock X PID at 0\n")
         self.second.start()
-        self.expect("qkrm-hse show", ["...both have serial number 1002 and cannot synchronise..."])
+        self.expect("qkrm-blocks show", ["...both have serial number 1002 and cannot synchronise..."])
 
 
 class Stranger(PairTest):
@@ -119,7 +119,7 @@ class Stranger(PairTest):
 
     def download(self, gain):
         file = f"device TANK 7\nblock LIC PID at 0\n GAIN = {gain}\n"
-        result = self.try_shell("qkrm-hse download -", file)  # it warns of another TANK
+        result = self.try_shell("qkrm-blocks download -", file)  # it warns of another TANK
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def stranger(self):
@@ -152,7 +152,7 @@ class Stranger(PairTest):
         stranger.start("--factory-start")
         shows(stranger, STANDBY, "Synchronized")
         self.module = self.first
-        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 2"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 2"])
 
 
 class RemoteIo(PairTest):
@@ -178,7 +178,7 @@ class BusyMachine(PairTest):
 
     def test_reset_active_is_replaced_though_it_is_in_the_rack_and_silent(self):
         self.start_alone()
-        self.shell("qkrm-hse download -", "device TANK 7\nblock BASE RES\n  FEATURE_SEL = 0x0004\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\nblock BASE RES\n  FEATURE_SEL = 0x0004\n")
         self.join(self.second)
         self.shell(f"qkrm-cable cut {self.cable}")  # the slowest of starts
         self.first.reset()

@@ -51,8 +51,8 @@ class SharedModules(PairTest):
     def setUp(self):
         super().setUp()
         self.start_alone()
-        self.shell("qkrm-hse download -", BLOCKS.format(300))
-        self.shell("qkrm-host download - && qkrm-host run", LADDER)
+        self.shell("qkrm-blocks download -", BLOCKS.format(300))
+        self.shell("qkrm-ladder download - && qkrm-ladder run", LADDER)
         self.shell("qkrm-rack set 200 on; qkrm-rack set 201 on")
         self.join(self.second)
 
@@ -60,7 +60,7 @@ class SharedModules(PairTest):
         return re.findall(r" out +(.*)", self.shell("qkrm-rack show"))
 
     def switch_over(self):
-        wait_for(lambda: self.try_shell("qkrm-hse switch-over").returncode == 0, "a change of roles")
+        wait_for(lambda: self.try_shell("qkrm-blocks switch-over").returncode == 0, "a change of roles")
         self.synchronised(active=self.partner_of(self.module))
 
     def test_modes_of_the_ladder_outlive_a_change_of_roles(self):
@@ -69,7 +69,7 @@ class SharedModules(PairTest):
         for mode in random.sample(list(MODES), len(MODES)):
             with self.subTest(mode):
                 wait_for(lambda: self.outputs() == running, "the outputs of the program")
-                self.shell(f"qkrm-host {mode}")
+                self.shell(f"qkrm-ladder {mode}")
                 time.sleep(0.5)  # some scans, and a transfer of the ladder's data
                 if "freeze" in mode:
                     self.shell("qkrm-rack set 201 off")
@@ -82,18 +82,18 @@ class SharedModules(PairTest):
                 written = {(w.offset, w.value) for w in trace.writes if w.module == MOTOR}
                 self.assertEqual(len(written), len({offset for offset, _ in written}), written)
                 self.assertEqual(self.outputs(), before)
-            self.shell(f"qkrm-rack set 201 on; qkrm-host {MODES[mode]}")
+            self.shell(f"qkrm-rack set 201 on; qkrm-ladder {MODES[mode]}")
 
     def test_a_standby_that_returns_alone_begins_with_the_outputs_of_now(self):
         """Power fails at both. The second time the ACTIVE is a moment ahead, and the other acts."""
         slow = BLOCKS.format(300).replace("macrocycle 200", "macrocycle 5000")
-        self.shell("qkrm-hse download -", slow)
+        self.shell("qkrm-blocks download -", slow)
         self.settle()
         pump = []
         for acts in (False, True):
             self.expect("qkrm-rack get 300", ["on"])
             self.shell("qkrm-rack set 200 off")
-            self.expect_in_standby("qkrm-hse read PUMP.OUT_D.VALUE", ["PUMP.OUT_D.VALUE = 0"])
+            self.expect_in_standby("qkrm-blocks read PUMP.OUT_D.VALUE", ["PUMP.OUT_D.VALUE = 0"])
             active, standby = self.module, self.partner_of(self.module)
             if acts:
                 active.power_off()
@@ -121,8 +121,8 @@ class SharedModules(PairTest):
         """The standby has got the block's new CHANNEL, and the rest of the download not yet."""
         self.settle()
         self.shell("qkrm-rack set 201 off")
-        self.shell("qkrm-hse download -", BLOCKS.format(302))
-        read = f"qkrm-hse --module={self.second.address} read PUMP.CHANNEL"
+        self.shell("qkrm-blocks download -", BLOCKS.format(302))
+        read = f"qkrm-blocks --module={self.second.address} read PUMP.CHANNEL"
         wait_for(lambda: "302" in self.try_shell(read).stdout, "the new channel")
         self.first.power_off()
         self.module = self.second

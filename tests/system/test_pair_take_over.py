@@ -56,7 +56,7 @@ class TakeOver(PlantTest):
             confirmed = master.stop()
             self.module = new
             trace.await_outputs_of(new)
-            self.assertGreaterEqual(self.value(f"qkrm-host read {master.setting}"), confirmed)
+            self.assertGreaterEqual(self.value(f"qkrm-ladder read {master.setting}"), confirmed)
             recover(old)
             self.synchronised(active=new)
             trace.stop()
@@ -77,7 +77,7 @@ class TakeOver(PlantTest):
         self.both_ways_round(lambda module: Hang(module).join())
 
     def test_active_is_asked_to_switch_over(self):
-        self.both_ways_round(lambda module: self.shell("qkrm-hse switch-over"))
+        self.both_ways_round(lambda module: self.shell("qkrm-blocks switch-over"))
 
     def test_active_loses_both_links(self):
         self.both_ways_round(
@@ -111,8 +111,8 @@ class TakeOver(PlantTest):
 
     def test_downloads_reach_the_standby_by_themselves(self):
         for line, text in {
-            "qkrm-hse download -": example("level.blocks") + "block SPARE SARTH at 80\n",
-            "qkrm-host download -; qkrm-host run": "project MOTOR\noutputs 30\nLDFF 0\nSTC 307\n_END\n",
+            "qkrm-blocks download -": example("level.blocks") + "block SPARE SARTH at 80\n",
+            "qkrm-ladder download -; qkrm-ladder run": "project MOTOR\noutputs 30\nLDFF 0\nSTC 307\n_END\n",
         }.items():
             before = len(history(self.second))
             self.shell(line, text)
@@ -123,7 +123,7 @@ class TakeOver(PlantTest):
         self.first.power_off()
         self.module = self.second
         shows(self.second, ACTIVE, "Stand Alone")
-        self.assertIn("SPARE", self.shell("qkrm-hse show"))
+        self.assertIn("SPARE", self.shell("qkrm-blocks show"))
         self.shell("qkrm-rack remove 0.3; qkrm-rack plug 0.3 16DO; qkrm-rack set 1 30%")
         self.expect("qkrm-rack get 307", ["on"])
         self.expect("qkrm-rack get 100", ["20.000 mA"])

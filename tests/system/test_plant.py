@@ -36,8 +36,8 @@ class WholePlant(WholePlantTest):
         self.guide("Its peers")
         self.shell("qkrm-rack set 1002 85C")  # an alarm, but no interlock
         self.peers["confirm"].hears(self.first, "TT.HI_ALM .* active, value 85")
-        self.expect("qkrm-hse read TT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 70.5, 0.05)
+        self.expect("qkrm-blocks read TT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 70.5, 0.05)
         self.settle()
         self.assert_serves_all(self.first)
         self.assert_nothing_failed(self.first)

@@ -72,10 +72,10 @@ class OnDisk(ExampleTest):
         return super().another_module(state=directory, rack=f"{self.disk.directory}/rack", **settings)
 
     def write_parameter(self, number):
-        self.shell(f"qkrm-hse write LIC.GAIN={number}")
+        self.shell(f"qkrm-blocks write LIC.GAIN={number}")
 
     def load_project(self, number):
-        self.shell("qkrm-host download -", project(number))
+        self.shell("qkrm-ladder download -", project(number))
 
     def set_address(self, number):
         with self.module.console() as console:
@@ -89,14 +89,14 @@ class OnDisk(ExampleTest):
         terminal = Terminal(self)
         terminal.stop()
         start_unread(self.module, terminal.line)
-        wait_for(lambda: self.try_shell("qkrm-hse read LIC.GAIN").returncode == 0, "the blocks")
+        wait_for(lambda: self.try_shell("qkrm-blocks read LIC.GAIN").returncode == 0, "the blocks")
 
     def found(self):
         """What the module holds of the three hosts' changes."""
-        text = self.shell("qkrm-host project")
+        text = self.shell("qkrm-ladder project")
         loaded = int(re.match(r"project K(\d+)", text)[1])
         self.assertEqual(text, project(loaded))
-        gain = re.search(r"= (\d+)", self.shell("qkrm-hse read LIC.GAIN"))[1]
+        gain = re.search(r"= (\d+)", self.shell("qkrm-blocks read LIC.GAIN"))[1]
         with self.module.console() as console:
             high, low = re.search(r"address 10\.0\.(\d+)\.(\d+)", console.command("net")).groups()
         return [int(gain), loaded, int(high) << 8 | int(low)]
@@ -111,7 +111,7 @@ class OnDisk(ExampleTest):
 
 class AnyFileSystem:
     def test_what_was_confirmed_survives(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         changes = self.write_parameter, self.load_project, self.set_address
         numbers = [1, 1, 1]
         for change, number in zip(changes, numbers):
@@ -144,7 +144,7 @@ class AnyFileSystem:
             self.module.settings["rack"] = f"{self.disk.place}/rack"
             self.shell("qkrm-rack furnish")
             self.module.power_on()
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.disk.fill()
         self.write_parameter(3)
         reach_disk(self.module)
@@ -157,10 +157,10 @@ class AnyFileSystem:
         self.module.power_off()
         self.disk.start_machine()
         self.assertIn("(warm start)", self.module.power_on())
-        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 4"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 4"])
 
     def test_a_frozen_disk_holds_nothing_up(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         with self.disk.frozen():
             for number in range(2, 5):
                 self.write_parameter(number)
@@ -203,7 +203,7 @@ class PowerCuts(OnDisk):
         self.module.power_off()
 
     def test_a_start_that_fails_has_brought_all_to_the_disk(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         for number in range(1, 5):
             self.write_and_kill(number)
             with socket.create_server((self.module.address, 2323)):
@@ -211,22 +211,22 @@ class PowerCuts(OnDisk):
             self.disk.cut_power()
             self.disk.start_machine()
             self.assertIn("(warm start)", self.module.power_on())
-            self.expect("qkrm-hse read LIC.GAIN", [f"LIC.GAIN = {number}"])
+            self.expect("qkrm-blocks read LIC.GAIN", [f"LIC.GAIN = {number}"])
 
     def test_a_disk_that_goes_away_and_returns_has_one_state(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.write_parameter(3)
         reach_disk(self.module)
         self.disk.cut_power()
         self.module.power_off()
         self.disk.go_away_and_return()
         self.assertIn("(warm start)", self.module.power_on())
-        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 3"])
 
     def test_a_download_makes_again_the_link_that_was_lost(self):
         """The module has confirmed it, and loses nothing else."""
-        self.shell("qkrm-hse download -", LOOP)
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.shell("qkrm-blocks download -", LOOP)
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", ["... = Cas"])
         runs, is_cut, is_answered = False, False, threading.Event()
 
         def passes(datagram, to_module):
@@ -240,31 +240,31 @@ class PowerCuts(OnDisk):
                 is_cut = True
             return True
 
-        command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+        command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
         tool = self.background(f"{command} <<END\n{WITH_LAG}END", subprocess.PIPE)
         self.assertTrue(is_answered.wait(PATIENCE))
         self.module.power_off()
         self.disk.start_machine()
         self.module.power_on()
         self.assertIn("the module is silent", tool.communicate()[0])
-        self.assertIn("link LAG.OUT LV.CAS_IN", self.shell("qkrm-hse show"))
+        self.assertIn("link LAG.OUT LV.CAS_IN", self.shell("qkrm-blocks show"))
 
     def test_a_machine_without_room_for_its_memory_runs_it(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.write_parameter(3)
         self.module.stop()
         disk.run("mount", "-o", "remount,size=1M", disk.MEMORY)
         self.assertRegex(self.module.power_on(), "/dev/shm/.* cannot be used: No space left on device")
-        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 3"])
 
     def test_suspected_memory_stays_while_the_disk_is_full(self):
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.write_and_kill(3)
         filling = f"{self.disk.place}/filling"
         self.try_shell(f"cat /dev/zero >{filling}")
         with unittest.mock.patch.dict(os.environ, FAILED_STARTS="05"):
             self.assertIn("stays in use, though the module fails with it", self.module.power_on())
-        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 3"])
 
 
 @disk.needed
@@ -277,8 +277,8 @@ class PairOnOneMachine(Checks, PairTest):
 
     def test_it_goes_on_with_what_was_confirmed(self):
         self.start_pair()
-        self.shell("qkrm-host download - && qkrm-host run", project(1))
-        self.shell("qkrm-host write LS5=7")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project(1))
+        self.shell("qkrm-ladder write LS5=7")
         reach_disk(self.first, self.second)
         self.disk.cut_power()
         for module in self.first, self.second:
@@ -289,7 +289,7 @@ class PairOnOneMachine(Checks, PairTest):
         self.restart(self.first)
         self.join(self.second)
         self.assertEqual(self.whole_project(), 1)
-        self.expect("qkrm-host read LS5", ["LS5 = 7"])
+        self.expect("qkrm-ladder read LS5", ["LS5 = 7"])
 
     def test_it_outlives_a_freeze_of_its_rack(self):
         """No module could drive the outputs meanwhile, so a reset would only stop the plant."""
@@ -297,13 +297,13 @@ class PairOnOneMachine(Checks, PairTest):
             module.settings["rack"] = f"{self.disk.place}/rack"
         self.shell(f"qkrm-rack new {self.kind_of_rack}; qkrm-rack furnish")
         self.start_pair()
-        self.shell("qkrm-host download - && qkrm-host run", example("motor.ladder"))
+        self.shell("qkrm-ladder download - && qkrm-ladder run", example("motor.ladder"))
         self.shell("qkrm-rack set 200 on")
         self.expect("qkrm-rack get 301", ["on"])
         self.shell("qkrm-rack set 200 off")
         with self.disk.frozen():
             time.sleep(6)
-        self.shell("qkrm-host read LS0")
+        self.shell("qkrm-ladder read LS0")
         self.expect("qkrm-rack get 300", ["on"])
         self.assertNotIn("Falls", self.shell("qkrm-rack show"))
         for module in self.first, self.second:

@@ -27,19 +27,19 @@ class Rack(ModuleTest):
 class Modules(ExampleTest):
     def test_blocks_read_them_also_after_a_power_loss(self):
         self.follow(section("docs/rack.md", "Temperature, HART and pulses"))
-        self.await_steady("qkrm-hse read FT.OUT.VALUE", 100, 20)
+        self.await_steady("qkrm-blocks read FT.OUT.VALUE", 100, 20)
         self.module.power_off()
         self.shell("qkrm-rack fault sensor 1002 off && qkrm-rack set 1002 300C")
         self.shell("qkrm-rack variable 1118 3 7")
         self.module.power_on()
-        self.expect("qkrm-hse read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
+        self.expect("qkrm-blocks read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
 
     def test_the_second_card_of_a_remote_pair_goes_on(self):
         self.module.power_off()
         self.shell("qkrm-rack new remote")
         self.module.power_on()
         self.follow(section("docs/rack.md", "Remote I/O"))
-        self.shell("qkrm-host download -", "project LAMP\noutputs 20 21\nLDFF 0\nSTC 206\n_END")
+        self.shell("qkrm-ladder download -", "project LAMP\noutputs 20 21\nLDFF 0\nSTC 206\n_END")
         self.expect("qkrm-rack get 206", ["on"])
 
 
@@ -52,7 +52,7 @@ class RemoteOutputsAtAStart(ExampleTest):
         self.shell("qkrm-rack new remote; qkrm-rack plug 0.0 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
         self.module.power_on()
         project = "inputs 0 1\noutputs 20 21\nLDC 3\nSTC 205\n_END"
-        self.shell("qkrm-host download - && qkrm-host run; qkrm-rack set 3 on", project)
+        self.shell("qkrm-ladder download - && qkrm-ladder run; qkrm-rack set 3 on", project)
         self.expect("qkrm-rack get 205", ["on"])
         self.module.power_off()
         self.expect("qkrm-rack get 205", ["off"])
@@ -80,12 +80,12 @@ class ModulesOfAPair(PairTest):
     def test_transducers_go_on_in_the_partner(self):
         self.start_alone()
         self.shell("qkrm-rack plug 1.0 8Temp && qkrm-rack plug 1.1 8HartIn")
-        self.shell("qkrm-rack attach 1118 PT-1 && qkrm-hse download examples/field.blocks")
+        self.shell("qkrm-rack attach 1118 PT-1 && qkrm-blocks download examples/field.blocks")
         self.join(self.second)
         self.first.power_off()
         self.module = self.second
         self.shell("qkrm-rack set 1002 300C && qkrm-rack variable 1118 3 7")
-        self.expect("qkrm-hse read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
+        self.expect("qkrm-blocks read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
 
 
 class RemoteModulesOfAPair(PairTest):
@@ -95,7 +95,7 @@ class RemoteModulesOfAPair(PairTest):
         self.shell("qkrm-rack plug 0.1 16DI_IOR && qkrm-rack plug 0.2 16DO_IOR")
         self.start_alone()
         project = "inputs 10 11\noutputs 20 21\nLDC 103\nSTC 205\n_END"
-        self.shell("qkrm-host download - && qkrm-host run", project)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project)
         self.join(self.second)
         for signal, event in (("on", lambda: None), ("off", self.first.power_off), ("on", lambda: None)):
             event()
@@ -107,9 +107,9 @@ class RemoteModulesOfAPair(PairTest):
     def test_an_output_stays_on_whatever_the_pair_does(self):
         self.shell("qkrm-rack plug 0.2 16DO_IOR")
         self.start_alone()
-        self.shell("qkrm-hse download -", "device TANK 7\n")
+        self.shell("qkrm-blocks download -", "device TANK 7\n")
         project = "outputs 20 21\nLDFF 0\nSTC 205\n_END"
-        self.shell("qkrm-host download - && qkrm-host run", project)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project)
         self.expect("qkrm-rack get 205", ["on"])
         trace = Trace(self, wait=False)
 
@@ -120,7 +120,7 @@ class RemoteModulesOfAPair(PairTest):
         self.second.reset()
         self.second.said(RUNNING, times=2)
         self.synchronised(active=self.first)
-        self.shell("qkrm-hse switch-over")
+        self.shell("qkrm-blocks switch-over")
         self.synchronised(active=self.second)
         wait_for(lambda: 2 in {w.controller for w in window()}, "an output of the new ACTIVE")
         self.second.power_off()

@@ -88,12 +88,12 @@ class Restarts(ExampleTest):
 
     def test_the_plant_gets_nothing_old(self):
         self.pulses = 0
-        self.shell("qkrm-rack plug 1.0 16Pul; qkrm-host download -", LADDER)
-        self.shell("qkrm-hse download -", BLOCKS)  # the ladder declares the inputs of LOGIC
-        self.expect("qkrm-hse read FT.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-rack plug 1.0 16Pul; qkrm-ladder download -", LADDER)
+        self.shell("qkrm-blocks download -", BLOCKS)  # the ladder declares the inputs of LOGIC
+        self.expect("qkrm-blocks read FT.MODE_BLK.ACTUAL", ["... = Auto"])
         for _ in kills(3):
             ladder_runs = random.choice([True, False])
-            self.shell(f"qkrm-host {'run' if ladder_runs else 'stop'}")
+            self.shell(f"qkrm-ladder {'run' if ladder_runs else 'stop'}")
             self.change_signals()
             trace = Trace(self)
             time.sleep(random.random())
@@ -113,34 +113,34 @@ class Restarts(ExampleTest):
             self.assert_explained(trace)
             self.assertIn(OPENED[self.level], trace.valve())
             total = self.pulses % 1000000
-            self.expect("qkrm-hse read FT.OUT_ACCUM.VALUE", [f"... = {total}"])
+            self.expect("qkrm-blocks read FT.OUT_ACCUM.VALUE", [f"... = {total}"])
 
 
 class ControllerAfterAPause(ExampleTest):
     """What the process did while nobody controlled it was no single step."""
 
     def resumes(self, output):
-        self.await_steady("qkrm-hse read LIC.OUT.VALUE", output, 0.5)
+        self.await_steady("qkrm-blocks read LIC.OUT.VALUE", output, 0.5)
 
     def control(self, mode):
-        self.shell(f"qkrm-hse write LIC.MODE_BLK.TARGET={mode}")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", [f"... = {mode}"])
+        self.shell(f"qkrm-blocks write LIC.MODE_BLK.TARGET={mode}")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", [f"... = {mode}"])
 
     def test_the_valve_goes_only_where_the_gain_asks(self):
         blocks = example("level.blocks").replace("RESET = 2.5 ", "RESET = 0\n  RATE = 5 ")
-        self.shell("qkrm-rack set 1 50%; qkrm-hse download -", blocks)
+        self.shell("qkrm-rack set 1 50%; qkrm-blocks download -", blocks)
         self.control("Man")
-        self.shell("qkrm-hse write LIC.OUT.VALUE=50")
-        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 50"])  # Auto begins there
+        self.shell("qkrm-blocks write LIC.OUT.VALUE=50")
+        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", ["... = 50"])  # Auto begins there
         self.control("Auto")
         trace = Trace(self, wait=False)
         self.module.power_off()
         self.shell("qkrm-rack set 1 55%")
         self.module.power_on()
         self.resumes(40)
-        self.shell("qkrm-hse write 500=00000000")
+        self.shell("qkrm-blocks write 500=00000000")
         time.sleep(1)
-        self.shell("qkrm-rack set 1 50%; qkrm-hse write 500=00000001")
+        self.shell("qkrm-rack set 1 50%; qkrm-blocks write 500=00000001")
         self.resumes(50)
         trace.stop()
         octets = [w.value for w in trace.writes if (w.module, w.offset) == (VALVE, 0)]

@@ -107,26 +107,26 @@ class LadderHost(Host):
 
     @classmethod
     def prepare(cls, test):
-        test.shell("qkrm-host download - && qkrm-host run", cls.project(0))
+        test.shell("qkrm-ladder download - && qkrm-ladder run", cls.project(0))
         return {"project": 0} | dict.fromkeys(PRESETS, 0)
 
     @classmethod
     def find(cls, test):
-        text = test.shell("qkrm-host project")
+        text = test.shell("qkrm-ladder project")
         number = int(re.match(r"project PLANT  # (\d+)", text)[1])
         test.assertEqual(text, cls.project(number))
         rows = [f"LS0 = {number}"]
         rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
-        test.expect(f"qkrm-host read LS0 {' '.join(BITS)}", rows)
-        values = re.findall(r"(\w+) = (\d+)", test.shell(f"qkrm-host read {' '.join(PRESETS)}"))
+        test.expect(f"qkrm-ladder read LS0 {' '.join(BITS)}", rows)
+        values = re.findall(r"(\w+) = (\d+)", test.shell(f"qkrm-ladder read {' '.join(PRESETS)}"))
         return {"project": number} | {name: int(value) for name, value in values}
 
     def draw_change(self):
         number = next(self.numbers)
         if random.random() < 0.5:
-            return "qkrm-host download -", self.project(number), {"project": number}
+            return "qkrm-ladder download -", self.project(number), {"project": number}
         preset = random.choice(PRESETS)
-        return f"qkrm-host write {preset}={number}", "", {preset: number}
+        return f"qkrm-ladder write {preset}={number}", "", {preset: number}
 
 
 class BlockHost(Host):
@@ -152,21 +152,21 @@ class BlockHost(Host):
 
     @classmethod
     def prepare(cls, test):
-        test.shell("qkrm-hse download -", cls.file(0))
+        test.shell("qkrm-blocks download -", cls.file(0))
         test.expect("qkrm-rack get 100", [VALVE_AT_30])
         return {"blocks": 0, "HAND.GAIN": 0}
 
     @classmethod
     def find(cls, test):
-        read = test.shell("qkrm-hse read NOTE.GAIN HAND.GAIN")
+        read = test.shell("qkrm-blocks read NOTE.GAIN HAND.GAIN")
         number, gain = (int(value) for value in re.findall(r"= (\d+)", read))
         return {"blocks": number, "HAND.GAIN": gain}
 
     def draw_change(self):
         number = next(self.numbers)
         if random.random() < 0.5:
-            return "qkrm-hse download -", self.file(number), {"blocks": number}
-        return f"qkrm-hse write HAND.GAIN={number}", "", {"HAND.GAIN": number}
+            return "qkrm-blocks download -", self.file(number), {"blocks": number}
+        return f"qkrm-blocks write HAND.GAIN={number}", "", {"HAND.GAIN": number}
 
 
 class Master(Host):
@@ -181,7 +181,7 @@ class Master(Host):
 
     @classmethod
     def find(cls, test):
-        return {SETTING: int(test.shell(f"qkrm-host read {SETTING}").split()[-1])}
+        return {SETTING: int(test.shell(f"qkrm-ladder read {SETTING}").split()[-1])}
 
     def run(self):
         with contextlib.suppress(OSError), modbus.connect(self.test.module) as slave:

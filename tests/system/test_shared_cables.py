@@ -44,8 +44,8 @@ class SharedCables(ExampleTest):
         lay_networks()
         super().setUp()
         self.start(CONTROL)
-        self.shell("qkrm-hse download examples/shared-field.blocks")
-        self.control = f"qkrm-hse --module={ADDRESSES[CONTROL][0]}"
+        self.shell("qkrm-blocks download examples/shared-field.blocks")
+        self.control = f"qkrm-blocks --module={ADDRESSES[CONTROL][0]}"
         self.shell(f"{self.control} download examples/shared-control.blocks")
 
     def start(self, number):
@@ -67,7 +67,7 @@ class SharedCables(ExampleTest):
 
     def test_joined_switches_make_any_cable_dispensable(self):
         self.start(THIRD)
-        self.shell(f"qkrm-hse --module={ADDRESSES[THIRD][0]} download -", "device THIRD 3")
+        self.shell(f"qkrm-blocks --module={ADDRESSES[THIRD][0]} download -", "device THIRD 3")
         ip("link add join0 type veth peer name join1")
         ip("link set join0 master switch0 up", "link set join1 master switch1 up")
         for cable in f"{CONTROL}0", f"{CONTROL}1", f"{FIELD}0", f"{FIELD}1":

@@ -14,10 +14,10 @@ from plant import example
 class SharedLoop(ExampleTest):
     def test_loop_sheds_without_its_publisher_and_alarms_reach_a_host(self):
         second = self.second_module()
-        control = f"qkrm-hse --module={second.address}"
+        control = f"qkrm-blocks --module={second.address}"
         self.follow(section("docs/blocks.md", "Two modules share a loop"))
         self.await_steady(f"{control} read LIC.IN.VALUE", 60, 0.5)
-        self.assertRegex(self.shell("qkrm-hse find"), "(?s)(FIELD.*CONTROL|CONTROL.*FIELD)")
+        self.assertRegex(self.shell("qkrm-blocks find"), "(?s)(FIELD.*CONTROL|CONTROL.*FIELD)")
         self.assertIn(f"subscribe LIC.IN {self.module.address}/", self.shell(f"{control} show"))
         state = f"{control} read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
 
@@ -29,20 +29,20 @@ class SharedLoop(ExampleTest):
             self.expect(state, ["LIC.IN.STATUS = Good", "LIC.MODE_BLK.ACTUAL = Auto"])
 
         self.follow(section("docs/blocks.md", "Alarms"))
-        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
+        self.expect("qkrm-blocks read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
 
     def test_another_index_ends_a_value_and_no_alarm(self):
         """The index goes to a module with a copy of the file, as trains of equal tanks have."""
         second, third = self.second_module(), self.second_module()
-        control = f"qkrm-hse --module={second.address}"
+        control = f"qkrm-blocks --module={second.address}"
         field = example("shared-field.blocks")
         self.shell("qkrm-rack set 1 60%")
-        self.shell("qkrm-hse download -", field)
+        self.shell("qkrm-blocks download -", field)
         self.shell(f"{control} download examples/shared-control.blocks")
         self.expect(f"{control} read LIC.IN", ["... = Good 60..."])
         alerts = tempfile.NamedTemporaryFile()
         self.addCleanup(alerts.close)
-        self.background("qkrm-hse alerts", alerts)
+        self.background("qkrm-blocks alerts", alerts)
 
         def told(text):
             wait_for(lambda: re.search(text, pathlib.Path(alerts.name).read_text()), text)
@@ -51,14 +51,14 @@ class SharedLoop(ExampleTest):
         told("LT.HI_ALM .* active")
         lost = "CONTROL/LIC.IN no longer finds its value here"
         moved = re.sub(r"(?m)^device FIELD \d+", "device FIELD 9", field)
-        self.assertIn(lost, self.shell("qkrm-hse download -", moved))
+        self.assertIn(lost, self.shell("qkrm-blocks download -", moved))
         self.shell("qkrm-rack set 1 20%")
         told("LT.HI_ALM .* clear")
 
         copy = field.replace("device FIELD ", "device FIELD2 ")
         self.shell(f"qkrm-rack --rack={third.state}/rack set 1 40%")
-        self.assertIn(lost, self.shell(f"qkrm-hse --module={third.address} download -", copy))
-        self.expect(f"qkrm-hse --module={third.address} read LT.OUT.STATUS", ["... = Good"])
+        self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
+        self.expect(f"qkrm-blocks --module={third.address} read LT.OUT.STATUS", ["... = Good"])
         time.sleep(1)
         self.assertIn("= Bad", self.shell(f"{control} read LIC.IN.STATUS"))
 

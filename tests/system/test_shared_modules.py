@@ -145,8 +145,8 @@ class SharedModules(ExampleTest):
 
     def shown(self):
         text = self.shell(
-            "qkrm-rack show; qkrm-host read FS2 FS3;"
-            "qkrm-hse read OVEN.VALUE_2.VALUE FT.OUT_ACCUM.VALUE"
+            "qkrm-rack show; qkrm-ladder read FS2 FS3;"
+            "qkrm-blocks read OVEN.VALUE_2.VALUE FT.OUT_ACCUM.VALUE"
         )
         groups = {int(group): row.split() for group, row in re.findall(r" (\d{4})  out(.*)", text)}
         signals = [float(groups[channel // 10 * 10][channel % 10]) for channel in self.model.wires]
@@ -173,7 +173,7 @@ class SharedModules(ExampleTest):
         self.model.modes[mode] = on = not self.model.modes[mode]
         if mode == "freeze-inputs":
             self.model.freezes_at_run = on and not self.model.runs
-        self.shell(f"qkrm-host mode {mode} {'on' if on else 'off'}")
+        self.shell(f"qkrm-ladder mode {mode} {'on' if on else 'off'}")
         return f"{mode} {on}"
 
     def stop_or_run(self):
@@ -186,7 +186,7 @@ class SharedModules(ExampleTest):
         else:  # also with frozen inputs the total begins anew
             frozen = self.model.modes["freeze-inputs"]
             self.model.read = (self.model.read[0] if frozen else self.model.temperature, 0)
-        self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
+        self.shell(f"qkrm-ladder {'run' if self.model.runs else 'stop'}")
         return f"runs: {self.model.runs}"
 
     def start_again(self, with_signals=True):
@@ -210,14 +210,14 @@ class SharedModules(ExampleTest):
         blocks = self.blocks()
         if random.random() < 0.5:
             quiet = {"stdout": subprocess.DEVNULL, "stderr": subprocess.DEVNULL}
-            line = "qkrm-hse download -"
+            line = "qkrm-blocks download -"
             with subprocess.Popen(line, stdin=subprocess.PIPE, **quiet, **self.options()) as attempt:
                 attempt.stdin.write(blocks)
                 attempt.stdin.close()
                 time.sleep(random.uniform(0, 2))
                 # The blocks that are still there follow their signals, and a frozen ladder keeps that.
                 self.start_again(with_signals=not self.model.modes["freeze-outputs"])
-        self.shell("qkrm-hse download -", blocks)
+        self.shell("qkrm-blocks download -", blocks)
         wires = dict(zip(self.model.wires, self.shown()))
         for channel, signal in zip(before, (self.model.permitted, self.model.level)):
             if channel and wires[channel] == signal:
@@ -231,7 +231,7 @@ class SharedModules(ExampleTest):
         has = self.model.has_lamp
         text = LADDER.format(group=" 110" if has else "", lamp="; STC 1101" if has else "")
         text = re.sub(f"(?m)^({without}).*\n", "", text.replace("; ", "\n"))
-        result = self.try_shell("qkrm-host download -", text)
+        result = self.try_shell("qkrm-ladder download -", text)
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def download_ladder(self):
@@ -249,7 +249,7 @@ class SharedModules(ExampleTest):
         def move_valve():
             model.left[model.valve] = model.level
             model.valve = random.choice([100, 102])
-            self.shell("qkrm-hse download -", self.blocks())
+            self.shell("qkrm-blocks download -", self.blocks())
 
         def close_valves():
             close()
@@ -270,7 +270,7 @@ class SharedModules(ExampleTest):
     def exchange_valves(self):
         def exchange():
             self.shell("qkrm-rack remove 0.1")
-            self.expect("qkrm-hse read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
+            self.expect("qkrm-blocks read RACK.MODULE_STATUS_R0_3", ["... = 0x0002"])
             self.shell("qkrm-rack plug 0.1 4AO")
 
         return self.leave_valves(exchange)
@@ -285,9 +285,9 @@ class SharedModules(ExampleTest):
     def test_neither_harms_the_other(self):
         self.model = Model()
         self.plug_second_rack()
-        self.shell("qkrm-hse download -", self.blocks())
+        self.shell("qkrm-blocks download -", self.blocks())
         self.download_ladder()
-        self.shell("qkrm-host run")
+        self.shell("qkrm-ladder run")
         history = []
         self.change_signals()
         self.agrees(history)
@@ -307,22 +307,22 @@ class SharedModules(ExampleTest):
 
     def test_a_stop_takes_the_pulses_of_frozen_inputs(self):
         self.plug_second_rack()
-        self.shell("qkrm-hse download -", BLOCKS.format(valve=100))
-        self.shell("qkrm-host download -", LADDER.format(group="", lamp="").replace("; ", "\n"))
-        self.shell("qkrm-host run; qkrm-rack set 1300 50p; qkrm-rack set 1202 100C")
-        self.expect("qkrm-host read FS2 FS3", ["FS2 = 100", "FS3 = 50"])
-        self.shell("qkrm-host mode freeze-inputs on; qkrm-rack set 1300 30p; qkrm-rack set 1202 200C")
-        self.expect("qkrm-hse read FT.OUT_ACCUM.VALUE", ["FT.OUT_ACCUM.VALUE = 80"])
-        self.shell("qkrm-host stop")
-        self.expect("qkrm-host read FS2 FS3", ["FS2 = 100", "FS3 = 80"])
+        self.shell("qkrm-blocks download -", BLOCKS.format(valve=100))
+        self.shell("qkrm-ladder download -", LADDER.format(group="", lamp="").replace("; ", "\n"))
+        self.shell("qkrm-ladder run; qkrm-rack set 1300 50p; qkrm-rack set 1202 100C")
+        self.expect("qkrm-ladder read FS2 FS3", ["FS2 = 100", "FS3 = 50"])
+        self.shell("qkrm-ladder mode freeze-inputs on; qkrm-rack set 1300 30p; qkrm-rack set 1202 200C")
+        self.expect("qkrm-blocks read FT.OUT_ACCUM.VALUE", ["FT.OUT_ACCUM.VALUE = 80"])
+        self.shell("qkrm-ladder stop")
+        self.expect("qkrm-ladder read FS2 FS3", ["FS2 = 100", "FS3 = 80"])
 
     def test_a_refused_group_leaves_the_points_to_their_blocks(self):
         blocks = BLOCKS.format(valve=100)
-        self.shell("qkrm-hse download -", blocks + PUMP.format(301))
+        self.shell("qkrm-blocks download -", blocks + PUMP.format(301))
         group = "block ALL SMDO at 50\n  CHANNEL = 309\nlink PERMIT.OUT_D ALL.IN_D1\n"
-        result = self.try_shell("qkrm-hse download -", blocks + PUMP.format(302) + group)
+        result = self.try_shell("qkrm-blocks download -", blocks + PUMP.format(302) + group)
         self.assertEqual(result.returncode, 1, result.stderr)
-        self.assertEqual(self.shell("qkrm-hse read PUMP.CHANNEL"), "PUMP.CHANNEL = 301\n")
+        self.assertEqual(self.shell("qkrm-blocks read PUMP.CHANNEL"), "PUMP.CHANNEL = 301\n")
 
 
 if __name__ == "__main__":

@@ -115,9 +115,9 @@ class Slips(ExampleTest):
     def start_plant(self):
         self.download(PLANT)
         self.background("qkrm-rack simulate 100 1")
-        self.shell("qkrm-hse write LIC.SP.VALUE=45 HAND.SP.VALUE=31")  # the file says otherwise
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
-        lists = {type: self.shell(f"qkrm-hse blocks {type}") for type in ("HC", "AI", "PID", "AO")}
+        self.shell("qkrm-blocks write LIC.SP.VALUE=45 HAND.SP.VALUE=31")  # the file says otherwise
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 45, 0.1)
+        lists = {type: self.shell(f"qkrm-blocks blocks {type}") for type in ("HC", "AI", "PID", "AO")}
         everything = [
             f"{tag}.{name}"
             for tag, type in re.findall(r"(?m)^block (\w+) (\w+)", PLANT)
@@ -128,14 +128,14 @@ class Slips(ExampleTest):
 
     def download(self, text):
         """Answers exit code, what the tool says, and its last line."""
-        result = self.try_shell(f"qkrm-hse {self.way} download -", text)
+        result = self.try_shell(f"qkrm-blocks {self.way} download -", text)
         said = result.stdout + result.stderr
         return result.returncode, said, said.splitlines()[-1]
 
     def state(self):
         """All that a host can set, the links, and what runs."""
-        shown = re.sub(r"schedule \d+", "schedule", self.shell("qkrm-hse show"))
-        return shown.splitlines() + self.shell(f"qkrm-hse read {' '.join(self.names)}").splitlines()
+        shown = re.sub(r"schedule \d+", "schedule", self.shell("qkrm-blocks show"))
+        return shown.splitlines() + self.shell(f"qkrm-blocks read {' '.join(self.names)}").splitlines()
 
     def await_state(self, state):
         differing = []
@@ -182,7 +182,7 @@ class Slips(ExampleTest):
         self.assertEqual(code, 0, said)
         self.assertIn(named, said)
         self.assertIn("the schedule runs", last)
-        shown = self.shell("qkrm-hse show")
+        shown = self.shell("qkrm-blocks show")
         blocks = re.findall(r"(?m)^block (\w+) +(?:HC|AI|PID|AO) ", shown)
         self.assertEqual(set(blocks), set(re.findall(r"(?m)^block (\w+)", text)))
         self.assertEqual(set(re.findall("(?m)^link.*", shown)), set(re.findall("(?m)^link.*", text)))
@@ -193,7 +193,7 @@ class Slips(ExampleTest):
     def test_the_plant_is_as_it_was_or_as_the_file_says(self):
         self.start_plant()
         for _ in range(int(os.environ.get("SLIPS", 3))):
-            self.shell(f"qkrm-hse write LIC.GAIN={random.choice([1.5, 1.7])}")  # the file says 2
+            self.shell(f"qkrm-blocks write LIC.GAIN={random.choice([1.5, 1.7])}")  # the file says 2
             slip = os.environ.get("SLIP") or random.choice([*REFUSED, *TAKEN])
             with self.subTest(slip=slip):
                 if slip in REFUSED:
@@ -202,13 +202,13 @@ class Slips(ExampleTest):
                     changes, named = TAKEN[slip]
                     self.assert_is_as_the_file_says(edited(changes), named)
                 self.assert_is_as_the_file_says(PLANT, "")
-                read = self.shell("qkrm-hse read LIC.SP.VALUE HAND.SP.VALUE").split()
+                read = self.shell("qkrm-blocks read LIC.SP.VALUE HAND.SP.VALUE").split()
                 isNew = slip in ("no spare blocks", "another block on a channel")
                 self.assertEqual(read[2], "45", "the operators' setpoints stay")
                 # LIC may have had that valve meanwhile.
                 self.assertAlmostEqual(float(read[5]), 50 if isNew else 31, delta=1)
-                self.shell("qkrm-hse write HAND.SP.VALUE=31")
-                self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+                self.shell("qkrm-blocks write HAND.SP.VALUE=31")
+                self.await_steady("qkrm-blocks read LT.OUT.VALUE", 45, 0.1)
 
     def test_a_refused_file_moves_no_valve(self):
         """By a value that the plant follows at once and that it takes. The way there is slow."""
@@ -216,7 +216,7 @@ class Slips(ExampleTest):
         self.way = f"--module={Relay(self, delay=0.005).address}"
         limits = [("RESET = 2.5", "RESET = 2.5\n  OUT_HI_LIM = 7"), ("= 50", "= 50\n  SP_HI_LIM = 7")]
         for target, value in ("Auto", "SP.VALUE = 20"), ("Man", "OUT.VALUE = 20"):
-            self.shell(f"qkrm-hse write LIC.MODE_BLK.TARGET={target}")
+            self.shell(f"qkrm-blocks write LIC.MODE_BLK.TARGET={target}")
             for mistake in ("Cas+Auto", "Cas"), ("CHANNEL = 100", "CHANNEL = 104"):
                 with self.subTest(target=target, mistake=mistake):
                     changes = [("SP.VALUE = 60", value), *limits, mistake]
@@ -224,7 +224,7 @@ class Slips(ExampleTest):
 
     def test_no_motor_starts_that_nobody_has_started(self):
         """By a file that is refused, or in the place of one that runs."""
-        self.shell("qkrm-hse download -", MOTOR)
+        self.shell("qkrm-blocks download -", MOTOR)
         self.way = f"--module={Relay(self, delay=0.01).address}"
         trace = Trace(self, wait=False)
         wait_for(trace.read, "the motor's output")
@@ -235,23 +235,23 @@ class Slips(ExampleTest):
         trace.stop()
         self.assertEqual(set(trace.motor()), {0})
 
-        self.shell("qkrm-hse write M1.SP_D.VALUE=1")
+        self.shell("qkrm-blocks write M1.SP_D.VALUE=1")
         self.expect("qkrm-rack get 300", ["on"])
-        said = self.shell("qkrm-hse download -", MOTOR.replace("M1", "M2").replace("300", "301"))
+        said = self.shell("qkrm-blocks download -", MOTOR.replace("M1", "M2").replace("300", "301"))
         self.assertIn("M1 is removed", said)
-        self.expect("qkrm-hse read M2.MODE_BLK.ACTUAL M2.SP_D.VALUE", ["... = Auto", "... = 0"])
+        self.expect("qkrm-blocks read M2.MODE_BLK.ACTUAL M2.SP_D.VALUE", ["... = Auto", "... = 0"])
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
 
     def test_another_loop_does_not_begin_with_what_the_one_in_its_place_had(self):
         """Its blocks are linked to each other as those before."""
         loop = example("ratio.blocks")
-        self.shell("qkrm-hse download -", loop)
-        self.shell("qkrm-hse write FIC.OUT_HI_LIM=55 RATIO.GAIN=2")
+        self.shell("qkrm-blocks download -", loop)
+        self.shell("qkrm-blocks write FIC.OUT_HI_LIM=55 RATIO.GAIN=2")
         other = re.sub(r"\b(WILD|FT|RATIO|FIC|FV)\b", r"NEXT_\1", loop)
         other = re.sub(r"CHANNEL = (.*)(\d)", lambda found: f"CHANNEL = {found[1]}{int(found[2]) + 2}", other)
-        self.assertIn("FIC is removed", self.shell("qkrm-hse download -", other))
+        self.assertIn("FIC is removed", self.shell("qkrm-blocks download -", other))
         values = "NEXT_FIC.OUT_HI_LIM NEXT_RATIO.GAIN"
-        self.expect(f"qkrm-hse read {values}", ["... = 100", "... = 0.2"])
+        self.expect(f"qkrm-blocks read {values}", ["... = 100", "... = 0.2"])
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")
@@ -260,30 +260,30 @@ class Slips(ExampleTest):
             self.assertEqual(code, 1, said)
             self.assertRegex(last, "goes on as before|no HC block declares")
         for _ in range(3):
-            broken = subprocess.Popen("exec qkrm-hse download -", stdin=subprocess.PIPE, **self.options())
+            broken = subprocess.Popen("exec qkrm-blocks download -", stdin=subprocess.PIPE, **self.options())
             broken.stdin.write(PLANT)
             broken.stdin.close()
             time.sleep(random.random())
             broken.kill()
             broken.wait()
         self.assert_is_as_the_file_says(PLANT, "")
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL HAND.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL HAND.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         self.expect("qkrm-rack get 101", ["11.9..."])
 
     def test_another_tag_is_given_on_purpose(self):
         self.start_plant()
         other = edited([("TANK 7", "FEED 3")])
         self.assert_is_as_it_was(other)
-        self.shell("qkrm-hse clear")
+        self.shell("qkrm-blocks clear")
         self.assert_is_as_the_file_says(other, "")
-        self.assertEqual(self.shell("qkrm-hse read HAND.SP.VALUE"), "HAND.SP.VALUE = 31\n")
+        self.assertEqual(self.shell("qkrm-blocks read HAND.SP.VALUE"), "HAND.SP.VALUE = 31\n")
 
     def test_a_lost_output_does_not_hide_what_was_done(self):
         self.download(PLANT)
-        result = self.try_shell("qkrm-hse download - >/dev/full", edited([("GAIN = 2", "GAIN = 4")]))
+        result = self.try_shell("qkrm-blocks download - >/dev/full", edited([("GAIN = 2", "GAIN = 4")]))
         self.assertEqual(result.returncode, 2)
         self.assertIn("the module is as the file says, but the output is lost", result.stderr)
-        self.expect("qkrm-hse read LIC.GAIN", ["... = 4"])
+        self.expect("qkrm-blocks read LIC.GAIN", ["... = 4"])
 
     def test_the_ladder_gets_an_output_back_that_a_block_has_taken(self):
         blocks = """
@@ -299,19 +299,19 @@ class Slips(ExampleTest):
             CHANNEL = 310
             MODE_BLK.TARGET = Cas+Auto
             link BUTTON.OUT_D LAMP.CAS_IN_D"""
-        self.shell("qkrm-hse download -", blocks)
-        self.shell("qkrm-host download examples/motor.ladder && qkrm-host run")
+        self.shell("qkrm-blocks download -", blocks)
+        self.shell("qkrm-ladder download examples/motor.ladder && qkrm-ladder run")
         self.shell("qkrm-rack set 200 on")
         self.expect("qkrm-rack get 300", ["on"])
-        self.shell("qkrm-hse download -", blocks.replace("310", "300"))
+        self.shell("qkrm-blocks download -", blocks.replace("310", "300"))
         self.expect("qkrm-rack get 300", ["off"])
-        self.shell("qkrm-hse download -", blocks)
+        self.shell("qkrm-blocks download -", blocks)
         self.expect("qkrm-rack get 300", ["on"])
 
     def change_out_of_service(self, **options):
         """A download under way, up to where all blocks wait."""
         tool = subprocess.Popen(
-            "exec qkrm-hse download -",
+            "exec qkrm-blocks download -",
             stdin=subprocess.PIPE,
             stderr=subprocess.STDOUT,
             **options,
@@ -351,7 +351,7 @@ class Slips(ExampleTest):
         self.assertEqual(tool.wait(), 2)
         self.module.power_on()
         self.assert_is_as_the_file_says(PLANT, "")
-        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+        self.await_steady("qkrm-blocks read LT.OUT.VALUE", 45, 0.1)
 
     def test_an_operators_mode_outlives_the_change_of_a_block(self):
         """The tool waits in the middle, where its output has no room for another line."""
@@ -361,12 +361,12 @@ class Slips(ExampleTest):
         os.write(writing, b"." * (room - 150))
         tool = self.change_out_of_service(stdout=writing)
         os.close(writing)
-        self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", ["... = OOS"])
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.TARGET", ["... = OOS"])
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
         with open(reading) as lines:
             self.assertIn("the schedule runs", lines.read())
         self.assertEqual(tool.wait(), 0)
-        self.assertEqual(self.shell("qkrm-hse read LIC.MODE_BLK.TARGET"), "LIC.MODE_BLK.TARGET = Man\n")
+        self.assertEqual(self.shell("qkrm-blocks read LIC.MODE_BLK.TARGET"), "LIC.MODE_BLK.TARGET = Man\n")
 
 
 if __name__ == "__main__":

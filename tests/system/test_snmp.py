@@ -163,7 +163,7 @@ class Plant(ExampleTest):
 
     def test_modbus_line_is_counted_and_reset(self):
         manager, counters = Manager(self.module.address), ("serBytSent", "serBytRecv", "serFCSErr")
-        self.shell("qkrm-hse download examples/modbus.blocks")
+        self.shell("qkrm-blocks download examples/modbus.blocks")
         poll = f"mbpoll -m rtu -b 9600 -o 5 -0 -r 0 -c 2 -1 {self.module.state}/com1"
         wait_for(lambda: self.try_shell(poll).returncode == 0, "the slave")
         self.assertIsNone(manager.set("serResetStats.0", "i", 0))

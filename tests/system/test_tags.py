@@ -45,43 +45,43 @@ class Tags(ExampleTest, HseTest):
         self.host.write(ACTION, struct.pack(">BIH", INSTANTIATE, LADDER_BLOCK, 0)).accepted()
 
     def test_two_tools_read_write_and_watch(self):
-        self.assertIn("no 1131 block", self.try_shell("qkrm-host download -", PROJECT).stderr)
-        self.assertIn("needs a 1131 block", self.try_shell("qkrm-host read DONE").stderr)
+        self.assertIn("no 1131 block", self.try_shell("qkrm-ladder download -", PROJECT).stderr)
+        self.assertIn("needs a 1131 block", self.try_shell("qkrm-ladder read DONE").stderr)
         self.make_block()
-        self.shell("qkrm-host download - && qkrm-host run", PROJECT)
-        watcher = self.background("qkrm-host watch ELAPSED", subprocess.PIPE)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", PROJECT)
+        watcher = self.background("qkrm-ladder watch ELAPSED", subprocess.PIPE)
         self.addCleanup(watcher.stdout.close)
         self.assertEqual(watcher.stdout.readline(), "ELAPSED = 0\n")
 
-        self.shell("qkrm-rack set 200 on && qkrm-host write PRESET=1 LAST_OF_SIXTEEN_=-2.5")
+        self.shell("qkrm-rack set 200 on && qkrm-ladder write PRESET=1 LAST_OF_SIXTEEN_=-2.5")
         self.expect(
-            "qkrm-host read START DONE LS0 LAST_OF_SIXTEEN_",
+            "qkrm-ladder read START DONE LS0 LAST_OF_SIXTEEN_",
             ["START = 1", "DONE = 1", "LS0 = 1", "LAST_OF_SIXTEEN_ = -2.5"],
         )
-        self.assertIn("DONE: ", self.try_shell("qkrm-host write PRESET=5 DONE=2").stderr)
-        self.assertEqual(self.shell("qkrm-host read PRESET"), "PRESET = 1\n")
+        self.assertIn("DONE: ", self.try_shell("qkrm-ladder write PRESET=5 DONE=2").stderr)
+        self.assertEqual(self.shell("qkrm-ladder read PRESET"), "PRESET = 1\n")
 
-        self.shell("qkrm-host download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
+        self.shell("qkrm-ladder download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
         self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")
 
     def test_values_pass_between_ladder_and_blocks_also_after_a_power_loss(self):
-        early = self.try_shell("qkrm-hse download examples/joined.blocks")
+        early = self.try_shell("qkrm-blocks download examples/joined.blocks")
         self.assertIn("gives the 1131 block 0 FFB_AO", early.stderr)
         self.follow(section("docs/ladder.md", "The 1131 block"))
         self.module.power_off()
         self.module.power_on()
-        self.shell("qkrm-host write LEVEL=12")
-        self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Good 12"])
-        self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-hse show"))
-        project = self.shell("qkrm-host project").replace("block AO", "block AO FS9\nblock AO", 1)
-        told = self.try_shell("qkrm-host download -", project).stderr
+        self.shell("qkrm-ladder write LEVEL=12")
+        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Good 12"])
+        self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-blocks show"))
+        project = self.shell("qkrm-ladder project").replace("block AO", "block AO FS9\nblock AO", 1)
+        told = self.try_shell("qkrm-ladder download -", project).stderr
         self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
-        self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-hse show"))
-        told = self.try_shell("qkrm-host download -", project.replace("FS9", "FS8")).stderr
+        self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-blocks show"))
+        told = self.try_shell("qkrm-ladder download -", project.replace("FS9", "FS8")).stderr
         self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
-        told = self.try_shell("qkrm-host download -", project.replace("block AO FS0 B0", "")).stderr
+        told = self.try_shell("qkrm-ladder download -", project.replace("block AO FS0 B0", "")).stderr
         self.assertIn("with their links: FFB_AO_2\n", told)
-        self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Bad..."])
+        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Bad..."])
 
     def test_an_interlock_holds_while_the_block_gets_an_input(self):
         """The ladder holds the valve closed, by links from outputs that get other indexes."""
@@ -113,17 +113,17 @@ class Tags(ExampleTest, HseTest):
             link LT.OUT LIC.IN
             link LIC.OUT LV.CAS_IN
             link LV.BKCAL_OUT LIC.BKCAL_IN"""
-        self.shell("qkrm-host download - && qkrm-host run", project)
-        self.shell("qkrm-hse download -", plant)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project)
+        self.shell("qkrm-blocks download -", plant)
         self.await_steady("qkrm-rack get 100", 4, 0.1)
         with tempfile.NamedTemporaryFile() as output:
             trace = self.background("qkrm-rack trace", output)
             project = project.replace("block DO", "block DI B5\nblock DO")
-            told = self.try_shell("qkrm-host download -", project).stderr
+            told = self.try_shell("qkrm-ladder download -", project).stderr
             self.assertRegex(told, r"\A.* subscribe to these again, .*: FFB_DO_1, FFB_AO_1\n\Z")
             time.sleep(1)
-            self.assertEqual(self.shell("qkrm-hse download -", plant).count("\n"), 1, "no change")
-            self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])
+            self.assertEqual(self.shell("qkrm-blocks download -", plant).count("\n"), 1, "no change")
+            self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])
             trace.terminate()
             trace.wait()
             written = pathlib.Path(output.name).read_text()
@@ -142,19 +142,19 @@ class Tags(ExampleTest, HseTest):
               MODE_BLK.TARGET = Auto
             link LOGIC.FFB_AO_1 A.IN_1
             link LOGIC.FFB_AO_2 A.IN_2"""
-        self.shell("qkrm-host download - && qkrm-host run", lines + rest)
-        self.shell("qkrm-hse download -", file)
-        values = "qkrm-hse read A.OUT_1 A.OUT_2"
+        self.shell("qkrm-ladder download - && qkrm-ladder run", lines + rest)
+        self.shell("qkrm-blocks download -", file)
+        values = "qkrm-blocks read A.OUT_1 A.OUT_2"
         self.expect(values, ["... = Good 10", "... = Good 20"])
         exchanged = "block AO FS1\nblock AO FS0\n"
         projects = [lines + rest, exchanged + rest]
 
         def passes(datagram, to_module):
             if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
-                self.try_shell("timeout -s KILL 3 qkrm-host download -", projects.pop())
+                self.try_shell("timeout -s KILL 3 qkrm-ladder download -", projects.pop())
             return True
 
-        command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+        command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
         said = self.try_shell(command, file.replace("FFB_AO_1", "FFB_AO_2")).stdout
         self.assertEqual(said.count("other block lines: the download begins anew\n"), 1)
         self.expect(values, ["... = Good 10", "... = Good 10"])
@@ -163,18 +163,18 @@ class Tags(ExampleTest, HseTest):
         """What carried the value is left to the blocks' next download, and all that it changes."""
         lines, rest = ["block AO FS0\n", "block AO FS1\n"], "_END"
         file = "device P 7\nmacrocycle 200\nblock LOGIC 1131 at 0\n  MODE_BLK.TARGET = Auto\n"
-        self.shell("qkrm-host download -", "".join(lines) + rest)
-        self.shell("qkrm-hse download -", file + "publish LOGIC.FFB_AO_1\n")
-        self.assertIn("FFB_AO_1", self.try_shell("qkrm-host download -", lines[1] + rest).stderr)
+        self.shell("qkrm-ladder download -", "".join(lines) + rest)
+        self.shell("qkrm-blocks download -", file + "publish LOGIC.FFB_AO_1\n")
+        self.assertIn("FFB_AO_1", self.try_shell("qkrm-ladder download -", lines[1] + rest).stderr)
         projects = ["".join(lines) + rest]
 
         def passes(datagram, to_module):
             if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
-                self.try_shell("qkrm-host download -", projects.pop())
+                self.try_shell("qkrm-ladder download -", projects.pop())
             return True
 
         relay = Relay(self, passes=passes)
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", file)
+        result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", file)
         self.assertEqual((result.returncode, projects), (0, []), result.stderr)
 
     def test_mistakes_are_explained(self):
@@ -186,7 +186,7 @@ class Tags(ExampleTest, HseTest):
             "block MAO FS12280": "pass the end",
             "block DO B1\n" * 257: "line 257: the 1131 block has no room",
         }.items():
-            self.assertIn(reason, self.try_shell("qkrm-host download -", line + "\n_END").stderr)
+            self.assertIn(reason, self.try_shell("qkrm-ladder download -", line + "\n_END").stderr)
 
 
 if __name__ == "__main__":

@@ -117,26 +117,26 @@ class Alone(Disorder, ExampleTest):
         """Waits until hosts reach the module."""
 
         def reached():
-            return self.try_shell("qkrm-hse show && qkrm-host show").returncode == 0
+            return self.try_shell("qkrm-blocks show && qkrm-ladder show").returncode == 0
 
         wait_for(reached, f"the module to run after {self.story}")
 
     def configure(self):
-        self.shell("qkrm-host download examples/motor.ladder && qkrm-host run")
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-ladder download examples/motor.ladder && qkrm-ladder run")
+        self.shell("qkrm-blocks download examples/level.blocks")
 
     def test_it_always_runs_again_with_what_was_confirmed(self):
         self.configure()
         for number in range(MOMENTS):
-            self.shell(f"qkrm-hse write LIC.SP.VALUE={number}; qkrm-host write LS1={number}")
+            self.shell(f"qkrm-blocks write LIC.SP.VALUE={number}; qkrm-ladder write LS1={number}")
             way = self.disturb(self.service)
             self.runs()
             if way == self.spoilt:
                 self.configure()  # it may be cold, or the byte may have been a value
                 continue
-            self.expect("qkrm-hse read LIC.SP.VALUE", [f"LIC.SP.VALUE = {number}"])
-            self.expect("qkrm-host read LS1", [f"LS1 = {number}"])
-            self.expect("qkrm-host show", ["...runs", "...MOTOR", "..."])
+            self.expect("qkrm-blocks read LIC.SP.VALUE", [f"LIC.SP.VALUE = {number}"])
+            self.expect("qkrm-ladder read LS1", [f"LS1 = {number}"])
+            self.expect("qkrm-ladder show", ["...runs", "...MOTOR", "..."])
         self.assertEqual(self.service.stop(), 0)
 
     def test_a_start_after_a_reset_waits_for_a_port_in_the_same_process(self):
@@ -154,7 +154,7 @@ class Pair(Disorder, PairTest):
         self.services = {self.first: Service(self, self.first)}
         self.module = self.first
         self.first.said(RUNNING)
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.services[self.second] = Service(self, self.second)
         self.agree()
 
@@ -173,11 +173,11 @@ class Pair(Disorder, PairTest):
 
     def test_it_always_agrees_again_with_what_was_confirmed(self):
         for number in range(MOMENTS):
-            self.shell(f"qkrm-hse write LIC.SP.VALUE={number}")
+            self.shell(f"qkrm-blocks write LIC.SP.VALUE={number}")
             self.settle()
             self.disturb(self.services[random.choice([self.first, self.second])])
             self.agree()
-            self.expect("qkrm-hse read LIC.SP.VALUE", [f"LIC.SP.VALUE = {number}"])
+            self.expect("qkrm-blocks read LIC.SP.VALUE", [f"LIC.SP.VALUE = {number}"])
 
 
 class Page(unittest.TestCase):

@@ -84,7 +84,7 @@ class Updates(ExampleTest):
         """Answers when the memory for the change is ready, in which no controller has worked."""
         trial, download, leave = examples("Trying the new program")
         trial = [(line, [row.replace(WARM, start) for row in rows]) for line, rows in trial]
-        download += [("until qkrm-hse read LIC.MODE_BLK.ACTUAL | grep Man; do :; done", ["...Man"])]
+        download += [("until qkrm-blocks read LIC.MODE_BLK.ACTUAL | grep Man; do :; done", ["...Man"])]
         self.type(trial + (download if start == COLD else []) + leave, {"/tmp/plant": module.state})
 
 
@@ -97,9 +97,9 @@ class OneModule(Updates):
         self.plant = {"/tmp/plant": self.module.state}
         self.shell("qkrm-rack furnish")
         self.module.power_on()
-        self.shell("qkrm-hse download examples/level.blocks")
-        self.shell("qkrm-host download examples/motor.ladder; qkrm-host run")
-        self.shell("qkrm-hse write LIC.SP.VALUE=55")
+        self.shell("qkrm-blocks download examples/level.blocks")
+        self.shell("qkrm-ladder download examples/motor.ladder; qkrm-ladder run")
+        self.shell("qkrm-blocks write LIC.SP.VALUE=55")
 
     def change(self, build, start):
         """By the page."""
@@ -116,9 +116,9 @@ class OneModule(Updates):
         self.assertIn(WARM, self.module.power_on())
 
     def runs_with(self, setpoint):
-        self.expect("qkrm-hse read LIC.SP.VALUE", [f"LIC.SP.VALUE = {setpoint}"])
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["LV.MODE_BLK.ACTUAL = Cas"])
-        self.expect("qkrm-host show", ["...runs", "...MOTOR", "..."])
+        self.expect("qkrm-blocks read LIC.SP.VALUE", [f"LIC.SP.VALUE = {setpoint}"])
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL", ["LV.MODE_BLK.ACTUAL = Cas"])
+        self.expect("qkrm-ladder show", ["...runs", "...MOTOR", "..."])
 
     def test_module_goes_on_warm_or_with_what_was_made_ready_and_back(self):
         self.type(examples("Updating a module")[0], {})
@@ -144,7 +144,7 @@ class OneModule(Updates):
     def test_memory_given_to_a_module_that_still_runs_costs_it_nothing(self):
         self.type(examples("Trying the new program")[0][:1], self.plant)
         self.type(examples("One module")[0][1:], self.plant)
-        self.shell("qkrm-hse write LIC.SP.VALUE=56")
+        self.shell("qkrm-blocks write LIC.SP.VALUE=56")
         self.go_back([("mv /tmp/plant/nvram.~1~ /tmp/plant/nvram", [])], self.program)
         self.runs_with(setpoint=56)
 
@@ -167,9 +167,9 @@ class OneModule(Updates):
         self.assertIn(WARM, copy.power_on())
         self.places["127.0.0.2"] = copy.address
         self.follow(section("docs/updating.md", "Saving and restoring a configuration"))
-        self.expect(f"qkrm-hse --module={copy.address} show | head -1", ["...no tag"])
+        self.expect(f"qkrm-blocks --module={copy.address} show | head -1", ["...no tag"])
         # It may have heard its copy, and then bears a mark.
-        self.expect("qkrm-hse show | head -1", ["...TANK, index 7, operational..."])
+        self.expect("qkrm-blocks show | head -1", ["...TANK, index 7, operational..."])
 
 
 class Pair(Updates, PairTest):
@@ -178,7 +178,7 @@ class Pair(Updates, PairTest):
         self.set_up_shell()
         self.first.program = self.second.program = self.program
         self.start_alone()
-        self.shell("qkrm-hse download examples/level.blocks; qkrm-hse write LIC.SP.VALUE=55")
+        self.shell("qkrm-blocks download examples/level.blocks; qkrm-blocks write LIC.SP.VALUE=55")
         self.join(self.second)
 
     def restart(self, module):
@@ -193,7 +193,7 @@ class Pair(Updates, PairTest):
         self.synchronised(active=self.second)
         self.restart(self.first)
         self.synchronised(active=self.second)
-        self.expect("qkrm-hse read LIC.SP.VALUE", ["LIC.SP.VALUE = 55"])
+        self.expect("qkrm-blocks read LIC.SP.VALUE", ["LIC.SP.VALUE = 55"])
         self.assertNotIn("Falls of the fail line", self.shell("qkrm-rack show"))
 
     def test_another_program_takes_over_with_what_was_made_ready(self):
@@ -209,7 +209,7 @@ class Pair(Updates, PairTest):
         self.first.power_off()
         shows(self.second, ACTIVE, "Stand Alone")
         self.join(self.first)
-        self.expect("qkrm-hse read LIC.SP.VALUE", ["LIC.SP.VALUE = 60"])
+        self.expect("qkrm-blocks read LIC.SP.VALUE", ["LIC.SP.VALUE = 60"])
 
 
 if __name__ == "__main__":

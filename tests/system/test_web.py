@@ -145,7 +145,7 @@ class Plant(ExampleTest):
         self.assertRegex(page, "Input voltage.*Warning Low")
         self.assertRegex(page, "Temperature.*Warning High.*,.*Fail High")
 
-        self.shell("qkrm-hse download examples/level.blocks")
+        self.shell("qkrm-blocks download examples/level.blocks")
         self.assertIn(f"TAG: {'TANK':32}<BR>", fetch(self.module.address, "/header.html").text)
         page = fetch(self.module.address, "/blk_list.html").text
         self.assertRegex(page, r'<option>\[\d\d\] TYPE = \d\d TAG = "LIC(&nbsp;){29}"</option>')

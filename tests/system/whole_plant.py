@@ -92,10 +92,10 @@ class WholePlantTest(PairTest):
             yield printed
 
     def as_hse_host(self, address, command):
-        found = self.try_shell(f"qkrm-hse --module={self.third.address} find").stdout
+        found = self.try_shell(f"qkrm-blocks --module={self.third.address} find").stdout
         if not re.search(rf"(?m)^Module {address}: TANK(?!.*standby)", found):
             return
-        line = f"exec qkrm-hse --module={address} {command}"
+        line = f"exec qkrm-blocks --module={address} {command}"
         pipes = {"stdout": subprocess.PIPE, "stderr": subprocess.STDOUT}
         with subprocess.Popen(line, **pipes, **self.options()) as host:
             self.hosts.append(host)

@@ -40,7 +40,7 @@ std::string assembleInstruction(std::string_view text, std::vector<std::uint16_t
     std::optional<std::uint16_t> opcode = opcodeOf(name);
     if (!opcode)
         return "there is no instruction " + std::string(name) +
-               "; \"qkrm-host instructions\" lists them";
+               "; \"qkrm-ladder instructions\" lists them";
     words.push_back(*opcode);
     std::size_t operands = 0;
     for (std::string_view word = takeWord(text); !word.empty(); word = takeWord(text), ++operands) {

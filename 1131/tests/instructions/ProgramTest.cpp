@@ -204,7 +204,7 @@ TEST(Assembler, SaysWhatIsWrong) {
     EXPECT_EQ(assemble("LDFF 0; STM 10240 # on\n_TONr 10240,10241 0, 0;\n_END").words,
               (std::vector<std::uint16_t>{115, 0, 29, 10240, 106, 10240, 10241, 0, 0, 2}));
     EXPECT_EQ(assemble("LDM 1\nFOO 2").error,
-              "line 2: there is no instruction FOO; \"qkrm-host instructions\" lists them");
+              "line 2: there is no instruction FOO; \"qkrm-ladder instructions\" lists them");
     EXPECT_EQ(assemble("STM 70000").error, "line 1: STM: 70000 is no operand");
     EXPECT_EQ(assemble("_TONr 1,2").error, "line 1: _TONr has 4 operands, not 2");
 }

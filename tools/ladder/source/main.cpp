@@ -1,4 +1,4 @@
-// qkrm-host: a module's ladder program in a person's hands.
+// qkrm-ladder: a module's ladder program in a person's hands.
 
 #include "Checks.h"
 #include "Download.h"
@@ -348,8 +348,8 @@ When it has been downloaded and runs:
   $ qkrm-rack set 203 on
   $ qkrm-rack get 305
   on
-  $ qkrm-host write LS0=500
-  $ qkrm-host read LS0
+  $ qkrm-ladder write LS0=500
+  $ qkrm-ladder read LS0
   LS0 = 500
 
 The next download leaves LS0 at 500, unless its line in the file has changed.
@@ -394,7 +394,7 @@ With an MBCF block, Modbus masters reach what is mapped to addresses from 0 on
 )";
 
 void printHelp() {
-    std::printf("Usage: qkrm-host [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
+    std::printf("Usage: qkrm-ladder [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
     tools::printCommands(COMMANDS);
     std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself;\n"

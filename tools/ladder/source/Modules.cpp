@@ -162,7 +162,7 @@ void takeSettings(std::istream& words, const Type& type, std::span<ChannelSettin
             std::ranges::find(type.settings, word.substr(0, equals), &Setting::name);
         if (equals == word.npos || setting == type.settings.end())
             throw Failure("\"" + word +
-                          "\" is no setting of such a module; \"qkrm-host modules\" lists them");
+                          "\" is no setting of such a module; \"qkrm-ladder modules\" lists them");
         for (ChannelSettings& channel : channels)
             tools::about(word,
                          [&] { setting->set(channel, {word.substr(equals + 1), setting->form}); });
@@ -302,7 +302,8 @@ void parseModule(std::istream& words, int line, RackModules& modules) {
     words >> rack >> dot >> slot >> name;
     const Type* type = findType(backplane::typeNamed(name).value_or(None));
     if (!type || dot != '.')
-        throw Failure("say \"module RACK.SLOT TYPE\" with a type that \"qkrm-host modules\" lists");
+        throw Failure(
+            "say \"module RACK.SLOT TYPE\" with a type that \"qkrm-ladder modules\" lists");
     if (rack >= (isRemote(type->type) ? backplane::REMOTE_RACKS : IO_RACKS) ||
         slot >= IO_LOCAL_SLOTS)
         throw Failure("a ladder program reaches no such module in that slot");

@@ -380,7 +380,7 @@ Item findParameter(const BlockType& type, std::string_view name) {
             kind.name.text == name.substr(0, last))
             return {.parameter = &kind, .ordinal = *ordinal};
     throw Failure("the type " + std::string(type.mnemonic) + " has no parameter " +
-                  std::string(name) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
+                  std::string(name) + "; \"qkrm-blocks blocks " + type.mnemonic + "\" lists them");
 }
 
 } // namespace
@@ -398,7 +398,7 @@ const BlockType& parseType(std::string_view mnemonic) {
         if (type->mnemonic == mnemonic)
             return *type;
     throw Failure("there is no block type \"" + std::string(mnemonic) +
-                  "\"; \"qkrm-hse blocks\" lists them");
+                  "\"; \"qkrm-blocks blocks\" lists them");
 }
 
 bool hasInputs(const BlockType& type) {

@@ -27,7 +27,9 @@
 
 namespace host {
 
-inline constexpr std::string_view PROJECT_MARK = "#qkrm-host\n"; ///< before the text in a module
+/// Before the text in a module. It has the tool's first name, as modules keep texts from then.
+inline constexpr std::string_view PROJECT_MARK = "#qkrm-"
+                                                 "host\n";
 
 /// Eight digital points of the rack.
 struct Group {

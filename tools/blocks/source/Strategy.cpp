@@ -107,7 +107,7 @@ private:
                 throw Failure("write it so: " + std::string(statement.form));
             return statement;
         }
-        throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
+        throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-blocks --help\" shows a file");
     }
 
     void takeLines(const std::string& text, bool joining) {
@@ -136,7 +136,7 @@ private:
         if (item.parameter->write == blocks::rules::readOnly)
             throw Failure(name + " can only be read");
         if (isOrder(item))
-            throw Failure(name + " is an order, and no setting: \"qkrm-hse write\" gives it");
+            throw Failure(name + " is an order, and no setting: \"qkrm-blocks write\" gives it");
         for (const Strategy::Setting& other : block.settings)
             if (overlap(item, other.item))
                 throw Failure(name + " has its value in line " + std::to_string(other.line) +

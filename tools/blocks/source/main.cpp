@@ -1,4 +1,4 @@
-// qkrm-hse: a module's function blocks in a person's hands.
+// qkrm-blocks: a module's function blocks in a person's hands.
 
 #include "Alerts.h"
 #include "Application.h"
@@ -323,11 +323,11 @@ A file is a text. Example, for the rack that ./run furnishes:
 When it has been downloaded:
 
   $ qkrm-rack set 1 12mA
-  $ qkrm-hse read LT.OUT.STATUS LIC.MODE_BLK.ACTUAL
+  $ qkrm-blocks read LT.OUT.STATUS LIC.MODE_BLK.ACTUAL
   LT.OUT.STATUS = Good
   LIC.MODE_BLK.ACTUAL = OOS
-  $ qkrm-hse write LIC.GAIN=1.5 'LIC.OUT_SCALE=80 20 1342 1'
-  $ qkrm-hse read LIC.OUT_SCALE.2 300
+  $ qkrm-blocks write LIC.GAIN=1.5 'LIC.OUT_SCALE=80 20 1342 1'
+  $ qkrm-blocks read LIC.OUT_SCALE.2 300
   LIC.OUT_SCALE.2 = 20
   300 = 10200000
 
@@ -346,7 +346,7 @@ Words in brackets behind a number say what it means; "blocks PID" lists them.
 )";
 
 void printHelp() {
-    std::printf("Usage: qkrm-hse [--module=ADDRESS] COMMAND ...\n\n"
+    std::printf("Usage: qkrm-blocks [--module=ADDRESS] COMMAND ...\n\n"
                 "Handles the function blocks of a QKRM module, as an HSE host.\n\n");
     tools::printCommands(COMMANDS);
     std::printf("%s%sThe group is the setting hse-group.\n", NOTES, tools::WHICH_MODULE);

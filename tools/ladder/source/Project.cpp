@@ -172,7 +172,7 @@ std::optional<Project> findProject(Link& link) {
 Project readProject(Link& link) {
     if (const auto project = findProject(link))
         return *project;
-    throw Failure("the module has no project that qkrm-host has downloaded");
+    throw Failure("the module has no project that qkrm-ladder has downloaded");
 }
 
 bool hasProgram(Link& link) {
