@@ -5,8 +5,8 @@
 #include <Measure.h>
 #include <RunningModule.h>
 #include <bsp/Processor.h>
-#include <tools/blocks/source/Application.h>
-#include <tools/blocks/source/Download.h>
+#include <tools/blocks/source/download/Download.h>
+#include <tools/blocks/source/module/Application.h>
 
 #include <deque>
 

@@ -8,7 +8,7 @@
 #include <blocks/Shell.h>
 #include <blocks/Types.h>
 #include <bsp/Processor.h>
-#include <tools/blocks/source/Download.h>
+#include <tools/blocks/source/download/Download.h>
 
 #include <atomic>
 #include <fcntl.h>

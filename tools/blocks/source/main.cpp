@@ -1,10 +1,10 @@
 // qkrm-blocks: a module's function blocks in a person's hands.
 
-#include "Alerts.h"
-#include "Application.h"
-#include "Download.h"
-#include "Manual.h"
-#include "Refusals.h"
+#include "download/Download.h"
+#include "module/Application.h"
+#include "module/Refusals.h"
+#include "show/Alerts.h"
+#include "show/Manual.h"
 #include <Redund/PairStatus.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Device.h>

@@ -1,0 +1,754 @@
+// A download is a comparison: only what differs from the file is sent. What the module may refuse
+// comes before what cannot be taken back, and the old blocks run on meanwhile:
+//
+// 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
+//    one. Other modules know a value by its block's slot, which must not get another meaning.
+// 2. Settings, modes, tags and the links of the new blocks become the file's. What a block takes
+//    only out of service comes later: all blocks stand still for it, and for nothing else. What
+//    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
+//    everything back.
+// 3. The next schedule runs the new blocks beside those that have to go. When they have computed
+//    their first values, all inputs of old blocks that get another source change at once. A block
+//    that follows such an input in Cas waits meanwhile where it is (Handover.h).
+// 4. A schedule without the blocks that have to go takes over, and they are deleted.
+//
+// A download that is broken off can be repeated from wherever it ended.
+
+#include "download/Download.h"
+
+#include "download/Channels.h"
+#include "download/Handover.h"
+#include "download/Recognition.h"
+#include "module/Neighbours.h"
+#include "module/Schedule.h"
+#include "text/Bindings.h"
+#include <APShell/BlockVfd.h>
+#include <Platform/Crc.h>
+#include <blocks/ResourceBlock.h>
+#include <blocks/names/Logic.h>
+#include <tools/TextFile.h>
+
+namespace hsehost {
+namespace {
+
+using tools::forLine;
+
+/// Up to so many published values leave at once. More wait a millisecond to share datagrams.
+constexpr std::size_t FEW_VALUES = 16;
+
+// How a failure has left the module.
+constexpr char AS_BEFORE[] = "; the module goes on as before";
+constexpr char INCOMPLETE[] =
+    "; the blocks run, but neither as before nor as the file says: download "
+    "a right one";
+constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been downloaded";
+constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
+                           "module answers";
+
+constexpr char OUTDATED[] = "the ladder has just got other block lines";
+
+class Download {
+public:
+    Download(const Device& device, const Strategy& strategy, std::vector<Source> sources)
+        : _strategy(strategy), _sources(std::move(sources)),
+          _session(device, Session::Use::Configurator), _application(_session),
+          _journal(_session, [this] { _schedule.stop(); }),
+          _wiring(_session, _application, _journal, [this] { announce(); }),
+          _schedule(_session, _wiring),
+          _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
+        _session.signAt(_application.resource().objectOf("TEST_RW.7"));
+        _session.regularly = [this] { // the module ends it by itself after two minutes
+            if (_isAnnounced)
+                writeStatus(blocks::DOWNLOADING);
+        };
+        _session.regularly();
+        for (const Strategy::Block& wanted : strategy.blocks)
+            _places.push_back({.wanted = &wanted});
+        _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
+    }
+
+    /// Makes all changes that the module may refuse. After a failure the module goes on as before,
+    /// or the failure says how it was left. Answers false when the download has to begin anew, as
+    /// the ladder has changed what was read before the announcement.
+    bool prepare() {
+        try {
+            change();
+        } catch (Failure& failure) {
+            takeBack(failure);
+            if (!_isOutdated)
+                throw;
+        }
+        return !_isOutdated;
+    }
+
+    /// Makes the rest, from which there is no way back.
+    void finish() {
+        _journal.forget();
+        try {
+            complete([this] {
+                _handover.hold();
+                separateRested();
+            });
+            complete([this] {
+                _schedule.run();
+                _handover.awaitFirstValues();
+            });
+            complete([this] { changeSources(); });
+            complete([this] { cleanUp(); });
+            complete([this] { _handover.releaseControllers(); });
+            if (_session.isErased())
+                throw Failure("the module has returned to its defaults meanwhile");
+        } catch (Failure& failure) {
+            failure.status = UNFINISHED;
+            failure.text += isSilence(failure) ? UNKNOWN
+                            : _schedule.runs() ? INCOMPLETE
+                                               : STANDSTILL;
+            throw;
+        }
+    }
+
+    /// The values for other modules, before the download and now.
+    const Published& publishedBefore() const { return _published; }
+    Published published() const { return _wiring.published(); }
+
+private:
+    // --- the announcement ------------------------------------------------------------------------
+
+    /// An announced download holds the ladder's downloads back, and the rack's next configuration
+    /// is prepared beside the present one. Fails when the ladder has changed what was read before.
+    void announce() {
+        if (std::exchange(_isAnnounced, true))
+            return;
+        try {
+            writeStatus(blocks::DOWNLOADING);
+        } catch (const Refusal&) { // the blocks are locked
+            _isAnnounced = false;
+            throw;
+        }
+        _isOutdated = !_wiring.isUpToDate();
+        if (_isOutdated)
+            throw Failure(OUTDATED);
+    }
+    void endAnnouncement() {
+        if (_isAnnounced)
+            writeStatus(0);
+        _isAnnounced = false;
+    }
+    void writeStatus(blocks::bits16 status) { _session.write(statusObject(), status); }
+    Object statusObject() const { return _application.resource().objectOf("RES_STATUS"); }
+
+    // --- the steps -------------------------------------------------------------------------------
+
+    /// New blocks come first: links and starts need their indexes. What the file is compared with
+    /// is read before a change alters it, and the rack gets its modules before blocks their
+    /// channels. From there on, each step means more to the running blocks than the one before, so
+    /// that most of what the module refuses has cost them nothing.
+    void change() {
+        findBlocks();
+        compareSettings();
+        planWires();
+        requireOrder();
+        makeBlocks();
+        planWires();
+        _wiring.dropUnused(); // of a download that was broken off
+        // These come when there is no way back any more: locked blocks have to refuse them here.
+        if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
+            !_wiring.unwanted(_wires, _others).empty())
+            announce();
+        compareSettings();
+        _handover.begin();
+        if (loadSchedule(_others))
+            for (const Place& place : _places)
+                if (!place.isNew)
+                    tellOfStart(place);
+        for (const Place& place : _places)
+            writePeriod(*place.block);
+        declareModules();
+        for (Place& place : _places)
+            if (place.isNew || isAwaited(place))
+                write(place);
+        _handover.prepareStart();
+        admit(_session, _journal, _sources);
+        for (Place& place : _places)
+            if (!place.settings->needsRest())
+                write(place);
+        for (const Wire& wire : _wires)
+            if (!wire.isLate)
+                put(wire);
+        _wiring.makeRoom(_wires);
+        changeAtRest();
+    }
+
+    /// What is left to do in a block that has to go out of service is done while all stand still.
+    void changeAtRest() {
+        for (Place& place : _places)
+            if (isChangedAtRest(place))
+                place.settings->prepare();
+            else
+                place.settings->writeModes();
+        _handover.plan();
+        for (Place& place : _places)
+            write(place);
+        for (Place& place : _places)
+            if (isChangedAtRest(place))
+                place.settings->writeModes();
+        for (Place& place : _places)
+            place.settings->writeLast();
+    }
+
+    void awaitModule() {
+        tell("the module is silent: this goes on when it answers");
+        for (;;) {
+            _session.awaitStart();
+            try {
+                _session.reopen();
+                _application.refresh();
+                _wiring.refresh();
+                return;
+            } catch (const Silence&) { // it has answered, and restarts all the same
+                if (tools::isInterrupted())
+                    throw;
+            }
+        }
+    }
+
+    /// Does a step, which begins anew when the module has fallen silent.
+    template <typename Step>
+    void complete(Step step) {
+        for (;;)
+            try {
+                return step();
+            } catch (const Silence&) {
+                awaitModule();
+            }
+    }
+
+    /// The plant goes on with what it has had. An outdated download leaves its announcement to the
+    /// next try, which the ladder cannot outdate then.
+    void takeBack(Failure& failure) {
+        bool isComplete = false;
+        try {
+            if (isSilence(failure))
+                awaitModule();
+            complete([&] {
+                isComplete = _journal.takeBack() && !_hasDeleted;
+                if (!_isOutdated)
+                    endAnnouncement();
+                if (!_hasDeleted)
+                    _schedule.resume();
+                _handover.release();
+                _handover.releaseControllers();
+            });
+            const bool hasPlant = !std::ranges::all_of(_application.blocks(), &Block::isPermanent);
+            const bool stands = hasPlant && !_schedule.runs();
+            failure.text += stands ? STANDSTILL : isComplete ? AS_BEFORE : INCOMPLETE;
+            if (stands || !isComplete)
+                failure.status = UNFINISHED;
+        } catch (const Failure&) { // the first failure is the one to tell
+            failure.status = UNFINISHED;
+            failure.text += UNKNOWN;
+            throw failure; // nothing begins anew
+        }
+    }
+
+    static bool isSilence(const Failure& failure) {
+        return dynamic_cast<const Silence*>(&failure) != nullptr;
+    }
+
+    // --- blocks ----------------------------------------------------------------------------------
+
+    void findBlocks() {
+        _others = recognise(_site, _strategy, _sources, _places);
+        while (Place* const place = findOutdated(_site, _strategy, _places, _others)) {
+            remove(*place->block); // what it has followed may be the next one
+            place->block.reset();
+        }
+        _journal.forget();
+    }
+
+    /// Where there is no room beside the blocks that have to go, these go first.
+    Block make(const blocks::BlockType& type) {
+        announce();
+        try {
+            return _application.create(type);
+        } catch (Refusal& refusal) {
+            const auto isMissing = [](const Place& place) { return !place.block; };
+            const auto unused = std::ranges::stable_partition(
+                _others, [this](const Block& block) { return isSucceeded(block, _places); });
+            if (std::ssize(unused) < std::ranges::count_if(_places, isMissing)) {
+                if (!_others.empty())
+                    refusal.explain("no room beside the blocks whose values new ones take over: "
+                                    "change fewer types at once, or leave out a block first");
+                throw;
+            }
+            _schedule.stop();
+            _hasDeleted = true;
+            removeBlocks(_others.size() - unused.size());
+        }
+        _journal.forget();
+        return _application.create(type);
+    }
+
+    void makeBlocks() {
+        // When an answer was lost, the tool does not know that there is a new block.
+        _journal.add([this, before = _application.blocks()] {
+            _application.refresh();
+            for (const Block& block : std::vector(_application.blocks()))
+                if (std::ranges::count(before, block.index, &Block::index) == 0)
+                    _application.remove(block);
+        });
+        for (Place& place : _places)
+            forLine(place.wanted->line, [&] {
+                place.isNew = !place.block;
+                if (!place.isNew)
+                    return;
+                Block& block = place.block.emplace(make(*place.wanted->type));
+                _wiring.removeAllOf(block); // what the last block in its slot has left
+                _notes.set(block, State::HalfMade);
+                _application.rename(block, place.wanted->tag);
+            });
+    }
+
+    void rename(Place& place) {
+        const std::string& tag = place.wanted->tag;
+        Block& block = *place.block;
+        if (block.tag == tag)
+            return;
+        if (!block.isPermanent())
+            tell(block.tag + " is now called " + tag);
+        place.settings->prepare();
+        const Object name = block.objectOf("BLOCK.TAG");
+        _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
+        forLine(place.wanted->line, [&] { _application.rename(block, tag); });
+    }
+
+    /// The blocks that the file does not name, but for the first ones.
+    void removeBlocks(std::size_t kept = 0) {
+        for (; _others.size() > kept; _others.pop_back()) {
+            const Block& block = _others.back();
+            if (!_application.owner(block.index))
+                continue; // the module has done it without an answer
+            tell(block.tag + " is removed");
+            remove(block);
+        }
+    }
+    void remove(const Block& block) {
+        announce();
+        _wiring.removeAllOf(block);
+        _application.remove(block);
+    }
+
+    // --- links -----------------------------------------------------------------------------------
+
+    /// 0 for a block that is not made yet.
+    std::uint32_t indexOf(const Strategy::End& end) const {
+        const std::optional<Block>& block = _places[end.block].block;
+        return block ? block->objectOf(end.item).index : 0;
+    }
+
+    /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
+    std::uint32_t fdaAddressOf(std::uint16_t low) const {
+        return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | low;
+    }
+
+    void planWires() {
+        _wires.clear();
+        for (const auto& [line, output, input] : _strategy.links)
+            forLine(line, [&] {
+                _wires.push_back({.line = line,
+                                  .link = {.localIndex = indexOf(output),
+                                           .remoteIndex = indexOf(input),
+                                           .service = LinkService::Local}});
+            });
+        for (const auto& [line, output] : _strategy.publications)
+            forLine(line, [&] { planPublication(line, output); });
+        for (std::size_t i = 0; i < _sources.size(); ++i)
+            forLine(_strategy.subscriptions[i].line,
+                    [&] { planSubscription(_strategy.subscriptions[i], _sources[i]); });
+        // Without a local index the link is for all alerts.
+        _wires.push_back({.link = {.service = LinkService::Alert},
+                          .vcr = vcrOf(hse::VcrKind::LocalReportSource,
+                                       fdaAddressOf(shell::ALERT_OBJECTS.first))});
+        for (Wire& wire : _wires)
+            wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
+    }
+
+    /// Whether an input belongs to a block that goes on with what it has had.
+    bool isRunning(std::uint32_t input) const {
+        return std::ranges::any_of(_places, [input](const Place& place) {
+            return !place.isNew && place.block && place.block->has(input);
+        });
+    }
+
+    /// Whether an input or output is on or off.
+    bool isDiscrete(std::uint32_t index) {
+        return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
+    }
+
+    /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
+    /// value means does not change together with its ways. Nor does a measured one of a device that
+    /// gets another one's terminal. With either of the two first, a motor may start: only without
+    /// the link there is no such moment.
+    void requireOrder() {
+        if (!_schedule.runs())
+            return;
+        std::vector<Block> leaving = _others;
+        std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
+            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
+                       return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
+                   });
+        });
+        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
+        for (const auto& [index, link] : _wiring.links()) {
+            const std::uint32_t input = inputOf(link);
+            const bool isLost = std::ranges::count(unwanted, index) != 0;
+            const auto isOther = [input](const Wire& wire) {
+                return wire.isLate && inputOf(wire.link) == input;
+            };
+            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
+                continue;
+            for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
+                if (!block || !settings->changesMeaning() ||
+                    !(block->has(input) || block->has(link.localIndex)))
+                    continue;
+                const bool hasOtherDevice =
+                    wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
+                if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
+                    throw Failure(_application.nameOf(input) + " would " +
+                                  (isLost ? "lose its source" : "get another source") + ", and " +
+                                  wanted->tag +
+                                  " other settings for which it rests: take the link out in " +
+                                  "one download, give the settings in the next" +
+                                  (isLost ? "" : ", and the new link in a third"));
+            }
+        }
+    }
+
+    static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
+        return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
+    }
+
+    /// The address keeps its value for as long as the output is published. A new one follows from
+    /// the names of device and output, so that nobody takes another value for that of a deleted
+    /// block, or of a device that has had the index before.
+    void planPublication(int line, const Strategy::End& output) {
+        const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
+        std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
+        if (address >> 16 != _strategy.deviceIndex) {
+            const std::string name =
+                _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
+            std::uint16_t low = CalculateCrc(name.data(), name.size());
+            while (low == 0 || isTaken(fdaAddressOf(low)))
+                ++low;
+            address = fdaAddressOf(low);
+        }
+        _wires.push_back(
+            {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
+    }
+    bool isTaken(std::uint32_t fdaAddress) const {
+        const auto has = [&](const auto& value) { return value.first == fdaAddress; };
+        return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
+               std::ranges::any_of(_wiring.published(), has) ||
+               std::ranges::count(_wires, fdaAddress,
+                                  [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
+    }
+
+    /// The publisher has two addresses: the VCR keeps the one that it has.
+    void planSubscription(const Strategy::Subscription& subscription, const Source& source) {
+        const LinkObject link{.localIndex = indexOf(subscription.input),
+                              .remoteIndex = source.index,
+                              .service = LinkService::Subscriber,
+                              .staleCountLimit = subscription.staleLimit};
+        hse::SHseVcrEntry vcr = vcrOf(hse::VcrKind::LocalSubscriber, source.fdaAddress);
+        const hse::IpField present = _wiring.carrierOf(link).RemoteAddress;
+        vcr.RemoteAddress =
+            fieldOf(source.addresses[present == fieldOf(source.addresses[1]) ? 1 : 0]);
+        _wires.push_back({.line = subscription.line, .link = link, .vcr = vcr});
+    }
+
+    void put(const Wire& wire) {
+        if (wire.line == 0)
+            return _wiring.put(wire);
+        const std::uint32_t input = inputOf(wire.link);
+        if (isRunning(input) && !_wiring.sourceOf(input))
+            tell(_application.nameOf(input) + " gets a source");
+        forLine(wire.line, [&] { _wiring.put(wire); });
+    }
+
+    // --- settings --------------------------------------------------------------------------------
+
+    std::uint32_t macrocycle() const { return _strategy.macrocycle * TICKS_PER_MS; }
+
+    /// Blocks do not learn from the schedule how often they run: they reckon with the period in
+    /// their header.
+    void writePeriod(const Block& block) {
+        const Variable period = block.variable("BLOCK.PERIOD_OF_EXECUTION");
+        if (!block.type->fixedPeriod && _session.read<be32>(period.object) != macrocycle())
+            _journal.write(block, period, joined(be32(macrocycle())));
+    }
+
+    /// Compares the old blocks before the first change, which may alter others, and then the new
+    /// ones.
+    void compareSettings() {
+        for (Place& place : _places) {
+            if (!place.block || place.settings)
+                continue;
+            place.before = readModes(_session, *place.block);
+            const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
+            if (place.isNew && former != _others.end())
+                place.former = &*former;
+            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
+        }
+    }
+
+    /// A block gets its tag before it gets what comes with that. So the next download knows whose
+    /// values it may have, when this one is broken off.
+    void write(Place& place) {
+        rename(place);
+        place.settings->write();
+    }
+
+    /// The journal lets them run again before it takes back what was changed earlier.
+    void stopBlocks() {
+        if (!_schedule.runs())
+            return;
+        _journal.add([this] {
+            _handover.holdFormerControllers();
+            _schedule.resume();
+        });
+        _schedule.stop();
+    }
+
+    /// When a module that has blocks is declared as another type, all blocks stand still until the
+    /// next schedule runs.
+    void declareModules() {
+        for (Place& place : _places) {
+            if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                continue;
+            const bool goOn = _schedule.runs() &&
+                              (place.isNew || !keepModules(_site, *place.block, *place.wanted));
+            place.settings->write();
+            place.settings->writeModes();
+            if (!goOn || _schedule.runs())
+                continue;
+            _journal.add([this] { _schedule.stop(); });
+            _schedule.resume();
+        }
+    }
+
+    /// Another sensor brings its own units, so the block that reads it is changed at rest, too.
+    bool isChangedAtRest(const Place& place) const {
+        const std::uint16_t channel = place.wanted->channel.value_or(0);
+        return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
+                   return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
+                          shareModule(channel, other.wanted->channel.value_or(0));
+               });
+    }
+
+    /// Whether new blocks need points of a loop that the block gets at rest.
+    bool isAwaited(const Place& place) const {
+        return hasLoop(*place.wanted->type) && place.settings->needsRest() &&
+               std::ranges::any_of(_places, [&](const Place& other) {
+                   return other.isNew && shareGroup(place.wanted->channel.value_or(0),
+                                                    other.wanted->channel.value_or(0));
+               });
+    }
+
+    /// Whether the file leaves the block its channel.
+    bool keepsChannel(const Block& block, std::uint16_t channel) const {
+        return std::ranges::any_of(_places, [&](const Place& place) {
+            return place.block && place.block->index == block.index &&
+                   place.wanted->channel.value_or(channel) == channel;
+        });
+    }
+
+    // --- the start -------------------------------------------------------------------------------
+
+    /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
+    /// new ones may have: their last values count for five macrocycles.
+    static bool runsOn(const Block& leaving) {
+        return leaving.type->blockClass != blocks::BlockClass::FBIo;
+    }
+
+    /// Answers whether it is another schedule.
+    bool loadSchedule(const std::vector<Block>& leaving) {
+        std::vector<hse::ScheduleEntry> starts;
+        for (const Place& place : _places)
+            if (const auto offset = place.wanted->offset)
+                starts.push_back(
+                    {*offset * TICKS_PER_MS, place.block->index, hse::FUNCTION_BLOCK_VFD});
+        for (const Block& block : leaving)
+            if (const auto offset = _notes.offsetOf(block); offset && runsOn(block))
+                starts.push_back(
+                    {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
+        return _schedule.load(macrocycle(), starts);
+    }
+
+    /// Names the change of a block's place in the schedule.
+    void tellOfStart(const Place& place) {
+        const Block& block = *place.block;
+        const auto offset = place.wanted->offset, before = _notes.offsetOf(block);
+        const bool runs =
+            block.isScheduled() && _schedule.runs() && place.before.actual != blocks::OOS;
+        if (offset && before && offset != before)
+            tell(block.tag + ": at " + std::to_string(*before) + " becomes at " +
+                 std::to_string(*offset));
+        else if (!offset && runs)
+            tell(block.tag + " is in no schedule any more and goes out of service");
+    }
+
+    /// A number from a block that has rested may have another scale now. Where it is to go, it goes
+    /// before the blocks run.
+    void separateRested() {
+        _wiring.keepOnly(_wires, _others, [this](const LinkObject& link) {
+            const auto isOfRested = [&](const Place& place) {
+                return place.block->has(link.localIndex) &&
+                       _notes.stateOf(*place.block) == State::Resting;
+            };
+            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(link.localIndex);
+        });
+    }
+
+    /// Whether an input is one of a gate that asks how many of its conditions are on.
+    bool isCounted(std::uint32_t input) {
+        const Block* const gate = _application.owner(input);
+        const std::uint16_t type = gate ? gate->type->indexOf(blocks::names::COMB_TYPE) : 0;
+        return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
+    }
+
+    /// What is to go goes first. But where the conditions of a gate move up or down, each comes to
+    /// its new input before it leaves the old one, as none may be missing meanwhile, unless they
+    /// are counted: then none may be there twice.
+    void changeSources() {
+        for (Place& place : _places)
+            if (place.isNew)
+                place.settings->note();
+        std::vector<const Wire*> due;
+        for (const Wire& wire : _wires)
+            if (wire.isLate && !_wiring.has(wire))
+                due.push_back(&wire);
+        // Whether the wire's source has still the other input of the same gate.
+        const auto isStillAt = [this](std::uint32_t other, const Wire* wire) {
+            const std::uint32_t input = inputOf(wire->link);
+            const Block* const gate = _application.owner(input);
+            const LinkObject* const present = _wiring.sourceOf(other);
+            return present && other != input && gate && gate->has(other) &&
+                   sourceIn(*present) == sourceIn(wire->link);
+        };
+        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
+            const std::uint32_t input = inputOf(link);
+            return isCounted(input) || std::ranges::none_of(due, std::bind_front(isStillAt, input));
+        });
+        while (!due.empty()) {
+            const auto isNext = [&](const Wire* wire) {
+                const std::uint32_t input = inputOf(wire->link);
+                const bool leavesFirst = isCounted(input);
+                return std::ranges::none_of(due, [&](const Wire* other) {
+                    return leavesFirst ? isStillAt(inputOf(other->link), wire)
+                                       : isStillAt(input, other);
+                });
+            };
+            const auto next = std::ranges::find_if(due, isNext);
+            const auto place = next == due.end() ? due.begin() : next; // two that exchange theirs
+            put(**place);
+            due.erase(place);
+        }
+        _wiring.keepOnly(_wires, _others);
+        for (Place& place : _places)
+            place.settings->writeInputs();
+        _handover.release();
+    }
+
+    /// Ends the announcement last: each write to the rest of the module's configuration begins it.
+    void cleanUp() {
+        if (!_others.empty()) {
+            loadSchedule({});
+            _schedule.run();
+        }
+        for (Place& place : _places) // may have changed values of blocks that have to go
+            place.settings->tellOthers();
+        removeBlocks();
+        _wiring.dropUnused();
+        for (Place& place : _places)
+            place.settings->note();
+        _notes.mark();
+        endAnnouncement();
+    }
+
+    const Strategy& _strategy;
+    const std::vector<Source> _sources; ///< of the strategy's subscriptions
+    Session _session;
+    Application _application;
+    Journal _journal;
+    Wiring _wiring;
+    Schedule _schedule;
+    Notes _notes{_session, _wiring, _application.resource()};
+    const Site _site{.session = _session,
+                     .application = _application,
+                     .wiring = _wiring,
+                     .notes = _notes,
+                     .journal = _journal,
+                     .announce = [this] { announce(); },
+                     .stopBlocks = [this] { stopBlocks(); },
+                     .keepsChannel = std::bind_front(&Download::keepsChannel, this)};
+    bool _isAnnounced; ///< also by a download that was broken off
+    bool _isOutdated = false;
+    bool _hasDeleted = false; ///< blocks, which taking back cannot restore
+    const Published _published = _wiring.published();
+    std::vector<Place> _places; ///< of the strategy's blocks
+    std::vector<Wire> _wires;
+    Handover _handover{_site, _strategy, _places, _wires};
+    std::vector<Block> _others; ///< the module's other blocks, which have to go
+};
+
+void downloadAlone(const Address& module, const Strategy& strategy) {
+    checkAddressee(identify(module), strategy.tag);
+    const std::vector<Source> sources = findSources(module, strategy); // takes its time
+    const Device before = identify(module);
+    Device device;
+    std::optional<Download> download;
+    tools::holdSignals();
+    try {
+        device = assign(module, strategy.tag, strategy.deviceIndex);
+        while (!download.emplace(device, strategy, sources).prepare())
+            tell(OUTDATED + std::string(": the download begins anew"));
+    } catch (const Failure&) {
+        download.reset();
+        restoreAssignment(before);
+        awaitStorage();
+        throw;
+    }
+    download->finish();
+    const Published publishedBefore = download->publishedBefore(),
+                    published = download->published();
+    download.reset();
+    const auto end = Clock::now();
+    try {
+        if (published != publishedBefore)
+            tellWhoMisses(device, strategy.deviceIndex, publishedBefore, published);
+        tellRivals(device);
+    } catch (const Failure& failure) { // the download itself is done
+        tools::warn("the other modules cannot be asked: " + failure.text);
+    }
+    awaitStorage(end);
+}
+
+} // namespace
+
+void download(const Address& module, const Strategy& strategy) {
+    try {
+        downloadAlone(module, strategy);
+    } catch (const Overtaken&) {
+        Failure failure("another host has configured the module meanwhile, or it has lost its "
+                        "memory; this download has changed nothing since: look what the module "
+                        "has, and download the right file");
+        failure.status = UNFINISHED;
+        throw failure;
+    }
+}
+
+void awaitStorage(Clock::time_point confirmed) {
+    std::this_thread::sleep_until(confirmed + std::chrono::milliseconds(1200)); // it promises 1 s
+}
+
+} // namespace hsehost

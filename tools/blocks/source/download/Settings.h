@@ -1,0 +1,122 @@
+// A block's lines in a file, on their way into the block.
+//
+// A line is written when it is new or has changed since the last download. What has been changed in
+// the module meanwhile stays, and is named, as is what the file does not name. A value that has
+// been written has to read back the same.
+#pragma once
+
+#include "download/Site.h"
+
+namespace hsehost {
+
+class Settings {
+public:
+    /// Compares the lines with the block, before the download changes anything. Of a new block, all
+    /// lines are sent; `former` is the one with its tag whose place it takes, or null.
+    Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
+             const Block* former);
+
+    /// Whether a line needs the block out of service. All blocks wait for that.
+    bool needsRest() const { return _needsRest; }
+    /// Whether its values may mean something else behind that. Options of a status or a controller
+    /// turn none.
+    bool changesMeaning() const { return _changesMeaning; }
+    /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
+    /// until its cascade is whole again.
+    void requireRoom() const;
+    /// The setpoint with which a discrete output in Cas stays as it is under the file's options, if
+    /// it has another one.
+    std::optional<std::uint8_t> turnedSetpoint() const;
+    /// Comes before `write`, and reads what would take long while the blocks wait.
+    void prepare();
+    /// Writes all but the modes, once. A block that takes a value only out of service is put there,
+    /// and goes back with its mode.
+    void write();
+    void writeModes();
+    /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
+    /// be refused any more.
+    void writeLast();
+    /// Writes the inputs that have lost their sources.
+    void writeInputs();
+    /// Names what has other values now than the download has written.
+    void tellOthers();
+    /// Lets the next download know what this one has done.
+    void note();
+
+private:
+    using Setting = Strategy::Setting;
+
+    /// What the download has to do for a line.
+    enum class Duty : std::uint8_t {
+        Write, ///< the block gets the value
+        Keep,  ///< it has the value, and gets it again when another change takes it away
+        Leave, ///< the value is the block's or an operator's
+        Last,  ///< it gets the value when nothing else can be refused any more
+        Input, ///< it gets the value when it has lost its source
+    };
+    struct Line {
+        const Setting& setting;
+        Duty duty;
+    };
+    /// What the block of another type has had there.
+    struct Legacy {
+        Item item;
+        Buffer value;
+        Line* line; ///< or null
+    };
+
+    void requireMeaning();
+    bool isFed(const Item& item) const;
+    void requireRange(const Setting& setting) const;
+    bool hadLine(const Setting& setting) const {
+        return _known[static_cast<std::size_t>(&setting - _wanted.settings.data())];
+    }
+    Duty dutyFor(const Setting& setting, bool isKnown) const;
+    bool isInForce(const Setting& setting, const Buffer& present) const;
+    bool isOneWay(const Setting& setting, const Buffer& present) const;
+    bool write(const Setting& setting, bool isAgain);
+    bool send(const Setting& setting);
+    void check(const Setting& setting) const;
+    bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
+    bool canGiveWay(const Setting& setting, const Refusal& refusal);
+    bool writeScales();
+    Buffer withLines(const Item& item, Buffer value) const;
+    bool givesSetpoint() const;
+    void requireSetpoint(const Block& before) const;
+    void keepPosition();
+    void endRest();
+    void setAgain();
+    void writeOrders();
+    bool awaitsSetpoint();
+    void beginInAuto(Setting mode);
+    void writeMode();
+    void succeed(const Block& before);
+    std::vector<Legacy> legaciesOfLines(const Block& before);
+    std::vector<Legacy> legaciesBesideLines(const Block& before) const;
+    void tellEffects();
+    void tellDifference(const Setting& setting) const;
+    void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
+    void tellLeft(const Item& item) const {
+        tell(fullNameOf(item) + " stays: the block gets it elsewhere now");
+    }
+    std::string fullNameOf(const Item& item) const { return _wanted.tag + "." + nameOf(item); }
+
+    const Site& _site;
+    const Strategy::Block& _wanted;
+    const Block _block;
+    const bool _isNew;
+    const Block* const _former;
+    const std::uint8_t _targetBefore; ///< in the last file
+    std::vector<bool> _known;         ///< which lines the last file had
+    std::vector<Line> _lines;         ///< all but that of the mode
+    const Setting* _mode = nullptr;   ///< the line with the target mode, if any
+    bool _needsRest = false;
+    bool _changesMeaning = false;
+    bool _isWritten = false;
+    bool _isKept = false;                   ///< by the journal, and its changes are not told yet
+    bool _hasStopped = false;               ///< the block's formula
+    bool _hasChanged = false;               ///< settings of its type's own
+    std::optional<std::uint8_t> _inherited; ///< target mode
+};
+
+} // namespace hsehost

@@ -1,0 +1,31 @@
+// The download as the work on one of its blocks sees it: what they share, and how a block goes out
+// of service for a change.
+#pragma once
+
+#include "module/Notes.h"
+
+namespace hsehost {
+
+struct Site {
+    Session& session;
+    const Application& application;
+    const Wiring& wiring;
+    Notes& notes;
+    Journal& journal;
+    /// Lets the module prepare another configuration of the rack.
+    std::function<void()> announce;
+    /// Comes before a block goes out of service for a change, so that no other one sees it there.
+    std::function<void()> stopBlocks;
+    /// Whether a block is to keep the channel that it has.
+    std::function<bool(const Block& block, std::uint16_t channel)> keepsChannel;
+};
+
+/// The block's target mode, or that to which it returns from a download.
+std::uint8_t lastingTargetOf(const Site& site, const Block& block);
+/// Where a valve's setpoint lies between the ends of its scale. No number for other blocks.
+float positionOf(const Site& site, const Block& block);
+
+/// Takes a block out of service until its settings are complete.
+void rest(const Site& site, const Block& block);
+
+} // namespace hsehost

@@ -1,0 +1,82 @@
+// What a download leaves in the module for the next one, whoever's computer that has: the lines of
+// its file, so that it is known which are new, and what it was doing with each block.
+#pragma once
+
+#include "module/Wiring.h"
+#include "text/Strategy.h"
+
+namespace hsehost {
+
+/// What a download does with a block.
+enum class State : std::uint8_t {
+    Unknown,  ///< no download has had the block yet
+    Settled,  ///< nothing: it works as its file and its operators say
+    HalfMade, ///< it is new, and has no values yet that a running block could follow
+    Resting,  ///< it is out of service for its settings
+    Waiting,  ///< it is one mode lower than it has been, until its cascade is whole again
+};
+
+/// A block in Cas waits in Auto, and one in Auto in Man. Cas beside that has no effect, but tells
+/// it from the Man of a person who wants the controller there.
+constexpr std::uint8_t waitingModeOf(std::uint8_t mode) {
+    return mode == blocks::AUTO ? blocks::MAN | blocks::CAS : blocks::AUTO;
+}
+
+class Notes {
+public:
+    Notes(Session& session, Wiring& wiring, const Block& resource);
+
+    State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum.get()); }
+    /// The target mode to which a block returns that rests or waits.
+    std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
+    /// The setpoint with which a waiting controller returns. Of a valve that rests it is a part of
+    /// the scale, or no number when the file gives the valve another setpoint.
+    befloat setpointOf(const Block& block) const {
+        return std::bit_cast<befloat>(noteOf(block).number);
+    }
+    void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
+    /// Notes another setpoint for a controller that waits, as the block does not keep it by itself.
+    void changeSetpoint(const Block& block, Bytes value);
+    /// The mode for which a block waits. 0 when it waits for none, or a person has given it another
+    /// one meanwhile.
+    std::uint8_t waitsFor(const Block& block) const;
+    /// Whether the block has the mode in which it would wait, also after a rest.
+    bool isInWaitingMode(const Block& block) const;
+
+    /// Answers for each of the lines whether the last file gave it to the block, with the same
+    /// value. After a return to defaults, none counts. What no note tells any more counts as known:
+    /// the value is the module's then.
+    std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
+    /// When the last file had the block start in the macrocycle, in ms. None also where no note
+    /// tells.
+    std::optional<std::uint32_t> offsetOf(const Block& block) const;
+    /// The target mode that the last file gave the block, or 0.
+    std::uint8_t targetOf(const Block& block) const;
+
+    /// From now on, the last file is the one with these lines, and the block is settled unless it
+    /// waits.
+    void take(const Block& block, const Strategy::Block& lines, std::uint8_t target);
+    /// Comes before others of a block's lines, or its target, are changed. When the download breaks
+    /// off, the next one must not take its values for an operator's.
+    void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known);
+    void forgetTarget(const Block& block);
+    /// Comes last, as nothing may be taken for known that a download has not brought back.
+    void mark();
+
+private:
+    Note noteOf(const Block& block) const;
+    void note(const Block& block, const Note& note);
+    /// The check sums of the lines that are noted.
+    std::vector<std::uint32_t> linesOf(const Block& block) const;
+    void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
+
+    Session& _session;
+    Wiring& _wiring;
+    const Object _markPlace;
+    bool _isMarked;     ///< the module's values are those that a download has left, or later ones
+    bool _isForgetting; ///< it has had such values, and has lost them
+    std::map<std::uint16_t, Note>
+        _ofBlocks; ///< of this download, also where the module has no room
+};
+
+} // namespace hsehost

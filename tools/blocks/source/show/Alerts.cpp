@@ -1,0 +1,189 @@
+#include "show/Alerts.h"
+
+#include "module/Neighbours.h"
+#include <APShell/BlockVfd.h>
+#include <HseOd/FmsPdus.h>
+#include <blocks/AlarmReports.h>
+
+#include <ctime>
+#include <iomanip>
+#include <sstream>
+
+namespace hsehost {
+namespace {
+
+using namespace shell;
+using blocks::Alert;
+
+enum AlertObject { ANALOG_ALERT, DISCRETE_ALERT, UPDATE_ALERT };
+
+/// A time of the application, which counts from 1972.
+std::string textOfTime(std::uint64_t ticks) {
+    constexpr std::time_t SECONDS_BEFORE_1972 = 2 * 365 * 86400;
+    const std::time_t seconds = SECONDS_BEFORE_1972 + ticks / TICKS_PER_MS / 1000;
+    std::tm time{};
+    localtime_r(&seconds, &time);
+    return (std::ostringstream() << std::put_time(&time, "%F %T")).str();
+}
+
+std::string textOfValue(float value) {
+    return (std::ostringstream() << "value " << value).str();
+}
+/// The alarm of a block names an error, and has no value.
+std::string textOfDiscrete(Alert kind, unsigned value, unsigned subcode) {
+    const std::string number = "subcode " + std::to_string(subcode);
+    return kind == Alert::Block ? number + "(" + nameOfBlockError(subcode) + ")"
+                                : "value " + std::to_string(value) + ", " + number;
+}
+
+/// From where a module's alerts come.
+struct Origin {
+    /// Asks the module in a session of its own. When that ends, other hosts can have its VCR for
+    /// the management VFD.
+    explicit Origin(const Device& device) {
+        Session session(device);
+        const Application blocks(session);
+        for (const auto& [index, link] : blocks.readLinks())
+            if (link.service == LinkService::Alert)
+                fdaAddresses.insert(blocks.carrierOf(link).FdaAddress);
+        addresses = addressesOf(device, session);
+    }
+
+    std::set<std::uint32_t> fdaAddresses;
+    std::array<Address, 2> addresses;
+};
+
+/// The alarms of a module for as long as a session with it lasts.
+class Alarms {
+public:
+    /// `shown` has the last line of each alarm, which the module may send again.
+    Alarms(const Device& device, std::map<std::string, std::string>& shown)
+        : _device(device), _origin(device), _session(device), _blocks(_session), _shown(shown) {}
+
+    /// Prints the alarms that a host has confirmed already. The module still repeats the others.
+    void showConfirmed() {
+        for (const Block& block : std::vector(_blocks.blocks())) // they may change meanwhile
+            for (std::uint16_t i = 0; const auto* parameter = block.type->find(i); ++i)
+                if (parameter->alert >= Alert::Lo && parameter->alert <= Alert::Write &&
+                    parameter->alert != Alert::Update)
+                    showIfConfirmed(block, i, *parameter);
+    }
+
+    void take(const Message& message) {
+        if (message.header.service != hse::FMS_EVENT_NOTIFICATION || !isOfModule(message))
+            return;
+        const auto event = answered<hse::EventParameters>(message.parameters);
+        showAlert(event.index - ALERT_OBJECTS.first,
+                  Bytes(message.parameters).subspan(sizeof event));
+        try {
+            _session.ask(hse::FUNCTION_BLOCK_VFD, hse::FMS_ACKNOWLEDGE_EVENT_NOTIFICATION,
+                         bytesOf(event));
+        } catch (const Refusal&) { // another host was quicker
+        }
+    }
+
+    void idle() { _session.idle(); }
+
+private:
+    /// With another device index, a module's alerts come under another FDA address.
+    bool isOfModule(const Message& message) {
+        const auto isKnown = [&] {
+            return _origin.fdaAddresses.contains(message.header.fdaAddress);
+        };
+        if (!isKnown() && std::ranges::count(_origin.addresses, message.sender) > 0)
+            _origin = Origin(_device);
+        return isKnown();
+    }
+
+    void showIfConfirmed(const Block& block, std::uint16_t index,
+                         const blocks::Parameter& parameter) {
+        Buffer value;
+        try {
+            value = _session.read(application(block.index + index));
+        } catch (const Refusal&) { // a download has just deleted the block
+            return;
+        }
+        const auto alarm = answered<blocks::AlarmHead>(value);
+        if (alarm.state != blocks::ACTIVE_REPORTED)
+            return;
+        const std::uint16_t priority = block.type->indexOf(parameter.priority);
+        const bool isAnalog = parameter.type == &blocks::TypeOf<blocks::FloatAlarm>::value;
+        show(block.index + index, alarm.timeStamp,
+             priority ? _session.read(application(block.index + priority)).at(0)
+                      : blocks::LOWEST_REPORTED_PRIORITY,
+             "active, " + (isAnalog ? textOfValue(answered<blocks::FloatAlarm>(value).value)
+                                    : textOfDiscrete(parameter.alert,
+                                                     answered<blocks::DiscreteAlarm>(value).value,
+                                                     alarm.code)));
+    }
+
+    void showAlert(std::uint32_t kind, Bytes alert) {
+        const auto show = [this](const auto& one, const std::string& text) {
+            const AlertHead& head = one.head;
+            this->show(head.block + one.relativeIndex, head.timeStamp, head.priority, text);
+        };
+        const auto showAlarm = [&](const auto& alarm, const std::string& text) {
+            const bool isClear =
+                blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared;
+            show(alarm, (isClear ? "clear, " : "active, ") + text);
+        };
+        if (kind == ANALOG_ALERT) {
+            const auto alarm = answered<AnalogAlert>(alert);
+            showAlarm(alarm, textOfValue(alarm.value));
+        } else if (kind == DISCRETE_ALERT) {
+            const auto alarm = answered<DiscreteAlert>(alert);
+            showAlarm(alarm,
+                      textOfDiscrete(Alert{alarm.head.standardType}, alarm.value, alarm.subcode));
+        } else if (kind == UPDATE_ALERT) {
+            const auto event = answered<UpdateAlert>(alert);
+            show(event, "changed, revision " + std::to_string(event.staticRevision));
+        } else {
+            const auto alarm = answered<DeviceStatusAlert>(alert);
+            showAlarm(alarm, "subcode " + std::to_string(alarm.subcode));
+        }
+    }
+
+    /// Blocks may have been made, renamed or deleted meanwhile.
+    std::string nameOf(std::uint32_t index) {
+        if (!_blocks.owner(index) || _blocks.hasChanged(_blocks.nameOf(index)))
+            _blocks.refresh();
+        return _blocks.nameOf(index);
+    }
+
+    void show(std::uint32_t index, std::uint64_t time, unsigned priority, const std::string& text) {
+        const std::string name = nameOf(index);
+        const std::string line =
+            textOfTime(time) + "  " + name + "  priority " + std::to_string(priority) + "  " + text;
+        if (std::exchange(_shown[name], line) == line)
+            return;
+        std::printf("%s\n", line.c_str());
+        tools::flush();
+    }
+
+    const Device _device;
+    Origin _origin;
+    Session _session;
+    Application _blocks;
+    std::map<std::string, std::string>& _shown;
+};
+
+} // namespace
+
+void showAlerts(const Address& module) {
+    constexpr std::chrono::milliseconds QUIET_TIME(500);
+    Endpoint group = Endpoint::inGroup(module, hse::FMS_PORT);
+    std::map<std::string, std::string> shown;
+    followModule(module, [&](const Device& device, bool& follows) {
+        Alarms alarms(device, shown);
+        alarms.showConfirmed();
+        follows = true;
+        while (!tools::isInterrupted()) {
+            for (const auto end = Clock::now() + QUIET_TIME;
+                 const auto message = group.receive(end);)
+                alarms.take(*message);
+            alarms.idle();
+        }
+    });
+}
+
+} // namespace hsehost

@@ -1,0 +1,130 @@
+#include "talk/Devices.h"
+
+#include <tools/UsualModule.h>
+
+namespace hsehost {
+namespace {
+
+void askSmk(const Address& module, hse::ServiceWord service, Bytes parameters) {
+    Endpoint::to(module, hse::SM_PORT).ask(service, hse::SMK_FDA_ADDRESS, parameters);
+}
+
+/// Asks the group some times, and gives `take` every answer until it says that it has enough.
+template <typename Take>
+void askAll(const Address& near, int times, Take take) {
+    Endpoint all = Endpoint::toGroup(near, hse::SM_PORT);
+    for (; times > 0; --times) {
+        all.send(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
+        for (const auto end = Clock::now() + REPETITION; const auto answer = all.receive(end);) {
+            const auto identity = hse::recordOf<hse::SDevAnnunMsgPar>(answer->parameters);
+            if (identity && take(Device{answer->sender, *identity}))
+                return;
+        }
+    }
+}
+
+void setAssignment(const Device& device, const std::string& tag, std::uint16_t index,
+                   std::uint8_t redundancyState) {
+    const hse::SDevAnnunMsgPar& present = device.identity;
+    askSmk(device.address, hse::SM_SET_ASSIGNMENT_INFO,
+           bytesOf(hse::SSetAssignReqMsgPar{.deviceId = present.deviceId,
+                                            .pdTag = hse::padded<32>(tag),
+                                            .redundancyState = redundancyState,
+                                            .lanRedundancyPort = hse::LAN_REDUNDANCY_PORT,
+                                            .repeatTime = hse::MAX_REPEAT_TIME,
+                                            .deviceIndex = index,
+                                            .maxDeviceIndex = hse::MAX_DEVICE_INDEX,
+                                            .operationalAddress = present.operationalAddress}));
+}
+
+} // namespace
+
+Device identify(const Address& module) {
+    const Message answer = Endpoint::to(module, hse::SM_PORT)
+                               .ask(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {}, REPETITION);
+    return {module, answered<hse::SDevAnnunMsgPar>(answer.parameters)};
+}
+
+std::vector<Device> findDevices(const Address& near) {
+    std::vector<Device> devices;
+    askAll(near, 1, [&](const Device& device) {
+        devices.push_back(device);
+        return false;
+    });
+    std::ranges::sort(devices, {}, &Device::address);
+    return devices;
+}
+
+Device findOther(const Address& module, const std::string& tag) {
+    std::optional<Device> found;
+    askAll(module, 3, [&](const Device& device) {
+        if (device.address != module && device.tag() == tag && !isStandby(device))
+            found = device;
+        return found.has_value();
+    });
+    if (!found)
+        throw Failure("no module has the tag " + tag + ": download its file first");
+    return *found;
+}
+
+void clearAssignment(const Device& device) {
+    askSmk(device.address, hse::SM_CLEAR_ASSIGNMENT_INFO,
+           bytesOf(hse::SClearAssignReqMsgPar{device.identity.deviceId, device.identity.pdTag}));
+}
+
+void checkAddressee(const Device& device, const std::string& tag) {
+    const std::string module = "the module at " + bsp::dotted(device.address);
+    if (isStandby(device))
+        throw Failure(module + " takes no file" + tools::STANDBY_REFUSES);
+    if (!device.tag().empty() && device.tag() != tag)
+        throw Failure("the file is for " + tag + ", and " + module + " is " + device.tag() +
+                      ": name the right one with --module, or take its tag away with \"clear\"");
+}
+
+Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
+    const Device device = identify(module);
+    const hse::SDevAnnunMsgPar& present = device.identity;
+    if (device.tag() == tag && present.deviceIndex == index && present.duplicateState == 0)
+        return device;
+    setAssignment(device, tag, index, hse::D3_P_NO_CHANGE);
+    return identify(module);
+}
+
+void restoreAssignment(const Device& before) {
+    try {
+        if (before.tag().empty())
+            clearAssignment(identify(before.address));
+        else
+            assign(before.address, before.tag(), before.identity.deviceIndex);
+    } catch (const Failure&) { // what came before it is the one to tell
+    }
+}
+
+void tellRivals(const Device& device) {
+    const std::string index = std::to_string(device.identity.deviceIndex);
+    for (const Device& other : findDevices(device.address)) {
+        const bool hasTag = other.tag() == device.tag();
+        const bool isPartner = hasTag && isStandby(other) != isStandby(device);
+        const bool hasIndex = other.identity.deviceIndex == device.identity.deviceIndex;
+        if (other.address != device.address && !isPartner && !other.tag().empty() &&
+            (hasTag || hasIndex))
+            tools::warn("the module at " + bsp::dotted(other.address) + " has the " +
+                        (hasTag ? "tag " + device.tag() : "index " + index) +
+                        " too: give one of them another");
+    }
+}
+
+void switchOver(const Device& device) {
+    if (device.identity.redundancyState != hse::D3_PRIMARY || device.tag().empty())
+        throw Failure("only the ACTIVE module of a pair that has a tag can switch over");
+    try {
+        setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
+    } catch (Refusal& refusal) {
+        refusal.explain("the STANDBY lacks something yet, the roles have just changed, or there is "
+                        "no partner. It has all about a minute after the last change; \"show\" "
+                        "tells the pair's state");
+        throw;
+    }
+}
+
+} // namespace hsehost
