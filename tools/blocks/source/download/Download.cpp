@@ -402,10 +402,7 @@ private:
         for (const auto& [index, link] : _wiring.links()) {
             const std::uint32_t input = inputOf(link);
             const bool isLost = std::ranges::count(unwanted, index) != 0;
-            const auto isOther = [input](const Wire& wire) {
-                return wire.isLate && inputOf(wire.link) == input;
-            };
-            if (input == 0 || !(isLost || std::ranges::any_of(_wires, isOther)))
+            if (input == 0 || !(isLost || _handover.isFedAnew(input)))
                 continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
                 if (!block || !settings->changesMeaning() ||

@@ -121,7 +121,6 @@ const Wire* Handover::wireTo(std::uint32_t input) const {
     return wire == _wires.end() ? nullptr : &*wire;
 }
 
-/// Whether an input gets another source.
 bool Handover::isFedAnew(std::uint32_t input) const {
     const Wire* const wire = wireTo(input);
     return wire && wire->isLate;

@@ -42,6 +42,9 @@ public:
              std::vector<Wire>& wires)
         : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
+    /// Whether an input gets another source.
+    bool isFedAnew(std::uint32_t input) const;
+
     /// Has new blocks begin where the plant is. Comes before any change to the running blocks, and
     /// before the file's starting values.
     void begin();
@@ -91,7 +94,6 @@ private:
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     const Wire* wireTo(std::uint32_t input) const;
-    bool isFedAnew(std::uint32_t input) const;
     void startWith(std::uint32_t source, std::uint32_t index);
     std::set<std::uint32_t> followedInputs() const;
     bool isOff(std::uint32_t index) const;
