@@ -282,8 +282,9 @@ std::string numberOf(Form form, std::uint64_t value) {
 std::string formOfField(const Field& field, const std::string& text) {
     std::string form = FORM_NAMES[static_cast<int>(field.form)];
     if (field.form == Form::Module) {
+        form += ", one of";
         for (const char* name : IO_TYPE_NAMES)
-            form.append(name == IO_TYPE_NAMES[0] ? ", one of " : " ").append(name);
+            form.append(" ").append(name);
         return form;
     }
     if (field.form == Form::Modes)
