@@ -922,7 +922,7 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-blocks download -", KNOWN)
         result = self.try_shell("qkrm-blocks download -", file)
         reason = "LATCH.SET_IN would get another source, and DOOR other settings for which it rests: "
-        self.assertIn(f"{reason}take the link out in one download", result.stderr)
+        self.assertIn(f"{reason}put the outputs behind them in Man", result.stderr)
         button = [("block DOOR", "block START_2"), ("IO_OPTS = 1", "IO_OPTS = 0\n  PV_FTIME = 1")]
         button.append(("link START_1", "link START_2"))  # which rests, and runs last
         for text in file.replace("IO_OPTS = 1", "IO_OPTS = 0"), file, edited(file, button):
@@ -981,8 +981,8 @@ class BlockEdits(ExampleTest):
         self.download(edited(file + OVEN + "\n", between("LT.OUT", "LIC.IN", "SLLAG")))
 
     def test_a_gate_misses_no_condition_that_moves(self):
-        """Up or down, though each link takes its time, and while the one that is off rests. None is
-        there twice where they are counted."""
+        """Up or down, into a gate before it or out of that, though each link takes its time, and while
+        the one that is off rests. None is there twice where they are counted."""
 
         def passes(datagram, to_module):
             LOCAL, LINKS = 1, range(19200, 19968)
@@ -992,24 +992,30 @@ class BlockEdits(ExampleTest):
 
         def gate(tags, options, count):
             file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
-            for number, tag in enumerate("ABC"):
+            for number, tag in enumerate("ABCD"):
                 file += block(f"{tag} DI at 0", f"CHANNEL = 20{number}", f"STATUS_OPTS = {options}")
+            if "N" in tags:
+                file += block("N STIME at 10", "COMB_TYPE = 0") + "\nlink A.OUT_D N.IN_D1\nlink B.OUT_D N.IN_D2"
             file += block("GATE STIME at 20", f"COMB_TYPE = {count}") + "\nlink GATE.OUT_D MOTOR.CAS_IN_D\n"
             file += block("MOTOR DO at 40", "CHANNEL = 300").replace("Auto", "Cas+Auto") + "\n"
-            return file + "".join(f"link {tag}.OUT_D GATE.IN_D{i}\n" for i, tag in enumerate(tags, 1))
+            places = ((i, tag) for i, tag in enumerate(tags, 1) if tag != " ")
+            return file + "".join(f"link {tag}.OUT_D GATE.IN_D{i}\n" for i, tag in places)
 
         relay = Relay(self, passes=passes)
         for on, before, after, options, count in (
             ("AC", "BC", "ABC", 0, 0),
             ("AB", "ABC", "BC", 0, 0),
             ("AB", "ABC", "BC", 8, 0),
+            ("BC", "A C", "B DC", 0, 0),
+            ("AC", "NC", "ABC", 0, 0),
+            ("ACD", "A BC", "ND", 0, 0),
             ("B", "BC", "ABC", 0, 2),
             ("C", "ABC", "BC", 0, 2),
         ):
             with self.subTest(after=after, options=options, count=count):
-                switches = (f"qkrm-rack set 20{i} {'on' if tag in on else 'off'}" for i, tag in enumerate("ABC"))
+                switches = (f"qkrm-rack set 20{i} {'on' if tag in on else 'off'}" for i, tag in enumerate("ABCD"))
                 self.shell("; ".join(switches))
-                self.shell("qkrm-blocks download -", gate(before, 0, count))
+                self.shell("qkrm-blocks clear; qkrm-blocks download -", gate(before, 0, count))
                 self.expect("qkrm-blocks read MOTOR.CAS_IN_D MOTOR.MODE_BLK.ACTUAL", ["... = Good... 0", "... = Cas"])
                 trace = Trace(self, wait=False)
                 self.try_shell(f"qkrm-blocks --module={relay.address} download -", gate(after, options, count))

@@ -387,8 +387,8 @@ private:
 
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
     /// value means does not change together with its ways. Nor does a measured one of a device that
-    /// gets another one's terminal. With either of the two first, a motor may start: only without
-    /// the link there is no such moment.
+    /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
+    /// has to hold it.
     void requireOrder() {
         if (!_schedule.runs())
             return;
@@ -414,9 +414,8 @@ private:
                     throw Failure(_application.nameOf(input) + " would " +
                                   (isLost ? "lose its source" : "get another source") + ", and " +
                                   wanted->tag +
-                                  " other settings for which it rests: take the link out in " +
-                                  "one download, give the settings in the next" +
-                                  (isLost ? "" : ", and the new link in a third"));
+                                  " other settings for which it rests: put the outputs behind them "
+                                  "in Man, and download one before the other");
             }
         }
     }
@@ -613,9 +612,10 @@ private:
         return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
     }
 
-    /// What is to go goes first. But where the conditions of a gate move up or down, each comes to
-    /// its new input before it leaves the old one, as none may be missing meanwhile, unless they
-    /// are counted: then none may be there twice.
+    /// Of two contactors only one may be on: what leaves a block goes first. But a block that also
+    /// gets sources has all that it had until the others have come. With the old and the new
+    /// conditions together, a gate shows what it has shown or will show, and with fewer it may show
+    /// what neither asks for. Where they are counted, none may be there twice.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -624,31 +624,51 @@ private:
         for (const Wire& wire : _wires)
             if (wire.isLate && !_wiring.has(wire))
                 due.push_back(&wire);
-        // Whether the wire's source has still the other input of the same gate.
-        const auto isStillAt = [this](std::uint32_t other, const Wire* wire) {
-            const std::uint32_t input = inputOf(wire->link);
-            const Block* const gate = _application.owner(input);
-            const LinkObject* const present = _wiring.sourceOf(other);
-            return present && other != input && gate && gate->has(other) &&
-                   sourceIn(*present) == sourceIn(wire->link);
+        const auto shareBlock = [this](std::uint32_t input, std::uint32_t other) {
+            const Block* const block = _application.owner(input);
+            return block && block->has(other);
         };
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const std::uint32_t input = inputOf(link);
-            return isCounted(input) || std::ranges::none_of(due, std::bind_front(isStillAt, input));
+            return isCounted(input) || std::ranges::none_of(due, [&](const Wire* wire) {
+                       return shareBlock(input, inputOf(wire->link));
+                   });
         });
+        const auto isAtOther = [&](std::uint32_t input, const LinkObject& source,
+                                   const auto& link) {
+            return inputOf(link) != input && shareBlock(input, inputOf(link)) &&
+                   sourceIn(link) == sourceIn(source);
+        };
+        const auto hasAtOther = [&](std::uint32_t input, const LinkObject& source) {
+            return std::ranges::any_of(_wiring.links(), [&](const auto& present) {
+                return isAtOther(input, source, present.second);
+            });
+        };
+        // 0 where a wire does no harm for a moment, 1 where a source goes by it, and 2 where that
+        // comes to another input.
+        const auto harmOf = [&](const Wire* wire) {
+            const std::uint32_t input = inputOf(wire->link);
+            if (isCounted(input))
+                return hasAtOther(input, wire->link) ? 1 : 0;
+            const LinkObject* const present = _wiring.sourceOf(input);
+            if (!present || hasAtOther(input, *present))
+                return 0;
+            return std::ranges::any_of(
+                       due,
+                       [&](const Wire* other) { return isAtOther(input, *present, other->link); })
+                       ? 2
+                       : 1;
+        };
         while (!due.empty()) {
-            const auto isNext = [&](const Wire* wire) {
-                const std::uint32_t input = inputOf(wire->link);
-                const bool leavesFirst = isCounted(input);
+            const auto next = std::ranges::find_if(due, [&](const Wire* wire) {
+                const int harm = harmOf(wire);
                 return std::ranges::none_of(due, [&](const Wire* other) {
-                    return leavesFirst ? isStillAt(inputOf(other->link), wire)
-                                       : isStillAt(input, other);
+                    return shareBlock(inputOf(wire->link), inputOf(other->link)) &&
+                           harmOf(other) < harm;
                 });
-            };
-            const auto next = std::ranges::find_if(due, isNext);
-            const auto place = next == due.end() ? due.begin() : next; // two that exchange theirs
-            put(**place);
-            due.erase(place);
+            });
+            put(**next);
+            due.erase(next);
         }
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)

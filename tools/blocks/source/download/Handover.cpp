@@ -519,7 +519,7 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
         return awaited == mode;
     const auto first = _setpoints.find(block.index);
     const std::uint8_t target = readModes(_site.session, block).target;
-    if (target != mode && !(isWithoutSetpoint(block) && target == (mode | CAS)))
+    if (isWithoutSetpoint(block) ? target == OOS : target != mode)
         return false;
     _site.notes.set(block, isNew(block.index) ? State::HalfMade : State::Waiting, mode,
                     mode != AUTO ? befloat{}
@@ -641,7 +641,7 @@ void Handover::releaseToAuto(const Block& block) {
         const std::uint8_t target = targetOf(*placeOf(block.index)->wanted);
         const Buffer measured = _site.session.read(block.objectOf("IN"));
         // A person may have given it one since the last download.
-        if (!isBad(measured) && (isNew(block.index) || target != AUTO || valueOf("SP.VALUE") == 0))
+        if (!isBad(measured) && (isNew(block.index) || (target & CAS) || valueOf("SP.VALUE") == 0))
             _site.session.write(block.objectOf("SP.VALUE"), Bytes(measured).subspan(1));
         return writeTarget(_site.session, block, target);
     }

@@ -164,7 +164,10 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         return;
     requireSetpoint(block);
     keepTemperature(site, block);
-    if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
+    const State state = site.notes.stateOf(block);
+    const bool isLeft = // by downloads, or to a person who has ended its wait
+        state == State::Settled || (state == State::Waiting && !site.notes.waitsFor(block));
+    if (_mode && modeIn(*_mode) == _targetBefore && isLeft)
         tellDifference(*_mode);
     const auto needsRest = [&](const Line& line) {
         const Item& item = line.setting.item;
@@ -671,16 +674,23 @@ std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before)
 // --- the modes -----------------------------------------------------------------------------------
 
 /// Whether the block is a controller that would lose the file's setpoint before its cascade lets it
-/// be in Auto. It waits in Man then, and returns with that when all is in place (Handover.h).
+/// be in Auto, or has none yet, as it has never been in service. It waits in Man then, and returns
+/// when all is in place (Handover.h).
 bool Settings::awaitsSetpoint() {
     constexpr int FOLLOWING = blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO;
     if (_site.notes.waitsFor(_block) == blocks::AUTO)
         return true;
-    if (!isController(*_block.type) || !givesSetpoint() ||
-        !(_site.session.read<blocks::bits16>(_block.objectOf("CONTROL_OPTS")) & FOLLOWING))
+    if (!isController(*_block.type))
         return false;
-    _site.notes.set(_block, State::Waiting, blocks::AUTO,
-                    _site.session.read<befloat>(_block.objectOf("SP.VALUE")));
+    const auto setpoint = _site.session.read<blocks::FloatStatus>(_block.objectOf("SP"));
+    const bool hasNone =
+        setpoint.status == blocks::BAD_OUT_OF_SERVICE && setpoint.value == 0 &&
+        std::ranges::none_of(_wanted.settings, [](auto& one) { return isSetpoint(one.item); });
+    if (!hasNone &&
+        !(givesSetpoint() &&
+          (_site.session.read<blocks::bits16>(_block.objectOf("CONTROL_OPTS")) & FOLLOWING)))
+        return false;
+    _site.notes.set(_block, State::Waiting, blocks::AUTO, hasNone ? NAN : setpoint.value.get());
     return true;
 }
 
