@@ -635,7 +635,17 @@ class BlockEdits(ExampleTest):
                 self.shell("qkrm-blocks download -", rack)
                 self.download(new)
                 self.expect("qkrm-blocks read LIC.SP.VALUE", ["... = 49.9..."])
-        for person, setpoint in ("LIC.ALERT_KEY=1", "49.9..."), ("LIC.SP.VALUE=51", "51"):
+        for first in "OOS", "Man":
+            with self.subTest(first=first):
+                self.shell("qkrm-blocks download -", rack)
+                self.download(re.sub("(?<=RESET = 3\n  MODE_BLK.TARGET = )Auto", first, file))
+                self.download(file)
+                self.expect("qkrm-blocks read LIC.SP.VALUE", ["... = 49.9..."])
+        for person, mode, setpoint in (
+            ("LIC.ALERT_KEY=1", "Auto", "49.9..."),
+            ("LIC.SP.VALUE=51", "Auto", "51"),
+            ("LIC.MODE_BLK.TARGET=Man", "Man", "0"),
+        ):
             with self.subTest("the measurement fails", person=person):
                 self.shell("qkrm-blocks download -", rack)
                 self.shell(SILENCE[0])
@@ -646,7 +656,7 @@ class BlockEdits(ExampleTest):
                 option = file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN")
                 self.download(option)
                 state = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LIC.SP.VALUE"
-                self.expect(state, ["... = Auto", f"... = {setpoint}"])
+                self.expect(state, [f"... = {mode}", f"... = {setpoint}"])
 
     def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
         """They compute before the transmitter's block has its first value."""

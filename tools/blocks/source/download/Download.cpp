@@ -28,6 +28,8 @@
 #include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
 
+#include <climits>
+
 namespace hsehost {
 namespace {
 
@@ -612,10 +614,34 @@ private:
         return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
     }
 
-    /// Of two contactors only one may be on: what leaves a block goes first. But a block that also
-    /// gets sources has all that it had until the others have come. With the old and the new
-    /// conditions together, a gate shows what it has shown or will show, and with fewer it may show
-    /// what neither asks for. Where they are counted, none may be there twice.
+    /// What a block misses for a moment when the wire comes: nothing (0), a source that goes (1),
+    /// or one that comes to another of its inputs (2). Where sources are counted, none may be there
+    /// twice instead.
+    int lossBy(const Wire& wire, const std::vector<const Wire*>& due) {
+        const std::uint32_t input = inputOf(wire.link);
+        const Block& block = *_application.owner(input);
+        const auto isToOther = [&](const LinkObject& source, const LinkObject& link) {
+            return sourceIn(link) == sourceIn(source) && inputOf(link) != input &&
+                   block.has(inputOf(link));
+        };
+        const auto hasTwice = [&](const LinkObject& source) {
+            return std::ranges::any_of(_wiring.links(), [&](const auto& present) {
+                return isToOther(source, present.second);
+            });
+        };
+        if (isCounted(input))
+            return hasTwice(wire.link) ? 1 : 0;
+        const LinkObject* const leaving = _wiring.sourceOf(input);
+        if (!leaving || hasTwice(*leaving))
+            return 0;
+        const auto bringsIt = [&](const Wire* other) { return isToOther(*leaving, other->link); };
+        return std::ranges::any_of(due, bringsIt) ? 2 : 1;
+    }
+
+    /// What is to go goes first: of two contactors only one may be on. But a block that also gets
+    /// sources keeps the others until these have come. With the old and the new conditions
+    /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
+    /// neither file starts.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -624,48 +650,16 @@ private:
         for (const Wire& wire : _wires)
             if (wire.isLate && !_wiring.has(wire))
                 due.push_back(&wire);
-        const auto shareBlock = [this](std::uint32_t input, std::uint32_t other) {
-            const Block* const block = _application.owner(input);
-            return block && block->has(other);
-        };
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
-            const std::uint32_t input = inputOf(link);
-            return isCounted(input) || std::ranges::none_of(due, [&](const Wire* wire) {
-                       return shareBlock(input, inputOf(wire->link));
+            const Block* const block = _application.owner(inputOf(link));
+            return isCounted(inputOf(link)) || std::ranges::none_of(due, [block](const Wire* wire) {
+                       return block && block->has(inputOf(wire->link));
                    });
         });
-        const auto isAtOther = [&](std::uint32_t input, const LinkObject& source,
-                                   const auto& link) {
-            return inputOf(link) != input && shareBlock(input, inputOf(link)) &&
-                   sourceIn(link) == sourceIn(source);
-        };
-        const auto hasAtOther = [&](std::uint32_t input, const LinkObject& source) {
-            return std::ranges::any_of(_wiring.links(), [&](const auto& present) {
-                return isAtOther(input, source, present.second);
-            });
-        };
-        // 0 where a wire does no harm for a moment, 1 where a source goes by it, and 2 where that
-        // comes to another input.
-        const auto harmOf = [&](const Wire* wire) {
-            const std::uint32_t input = inputOf(wire->link);
-            if (isCounted(input))
-                return hasAtOther(input, wire->link) ? 1 : 0;
-            const LinkObject* const present = _wiring.sourceOf(input);
-            if (!present || hasAtOther(input, *present))
-                return 0;
-            return std::ranges::any_of(
-                       due,
-                       [&](const Wire* other) { return isAtOther(input, *present, other->link); })
-                       ? 2
-                       : 1;
-        };
-        while (!due.empty()) {
-            const auto next = std::ranges::find_if(due, [&](const Wire* wire) {
-                const int harm = harmOf(wire);
-                return std::ranges::none_of(due, [&](const Wire* other) {
-                    return shareBlock(inputOf(wire->link), inputOf(other->link)) &&
-                           harmOf(other) < harm;
-                });
+        while (!due.empty()) { // one block after the other
+            const Block& block = *_application.owner(inputOf(due.front()->link));
+            const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
+                return block.has(inputOf(wire->link)) ? lossBy(*wire, due) : INT_MAX;
             });
             put(**next);
             due.erase(next);
