@@ -617,7 +617,7 @@ private:
     /// What a block misses for a moment when the wire comes: nothing (0), a source that goes (1),
     /// or one that comes to another of its inputs (2). Where sources are counted, none may be there
     /// twice instead.
-    int lossBy(const Wire& wire, const std::vector<const Wire*>& due) {
+    int lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const {
         const std::uint32_t input = inputOf(wire.link);
         const Block& block = *_application.owner(input);
         const auto isToOther = [&](const LinkObject& source, const LinkObject& link) {
@@ -629,7 +629,7 @@ private:
                 return isToOther(source, present.second);
             });
         };
-        if (isCounted(input))
+        if (areCounted)
             return hasTwice(wire.link) ? 1 : 0;
         const LinkObject* const leaving = _wiring.sourceOf(input);
         if (!leaving || hasTwice(*leaving))
@@ -652,14 +652,17 @@ private:
                 due.push_back(&wire);
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const Block* const block = _application.owner(inputOf(link));
-            return isCounted(inputOf(link)) || std::ranges::none_of(due, [block](const Wire* wire) {
-                       return block && block->has(inputOf(wire->link));
-                   });
+            const auto isOfBlock = [block](const Wire* wire) {
+                return block && block->has(inputOf(wire->link));
+            };
+            return std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link));
         });
         while (!due.empty()) { // one block after the other
-            const Block& block = *_application.owner(inputOf(due.front()->link));
+            const std::uint32_t first = inputOf(due.front()->link);
+            const Block& block = *_application.owner(first);
+            const bool areCounted = isCounted(first);
             const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
-                return block.has(inputOf(wire->link)) ? lossBy(*wire, due) : INT_MAX;
+                return block.has(inputOf(wire->link)) ? lossBy(*wire, due, areCounted) : INT_MAX;
             });
             put(**next);
             due.erase(next);

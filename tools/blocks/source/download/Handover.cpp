@@ -80,18 +80,6 @@ std::uint32_t endOf(const Block& filter, Role role) {
     return filter.index + onlyAnalog(*filter.type, role);
 }
 
-bool isSetpoint(const Strategy::Setting& line) {
-    return line.item.parameter->name == SP;
-}
-
-/// The target mode that the file gives a new block.
-std::uint8_t targetOf(const Strategy::Block& wanted) {
-    for (const auto& [line, item, value, named] : wanted.settings)
-        if (item.parameter->name == MODE_BLK && item.element <= 1)
-            return blocks::InvBitString(value[0]);
-    return AUTO;
-}
-
 /// Waits for something, but no longer than that.
 void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo) {
     for (const auto end = Clock::now() + patience; Clock::now() < end && !isSo();)
@@ -181,14 +169,13 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
 /// controller is, and else from the file or the one of another type in whose place it is.
 bool Handover::hasSetpoint(const Place& place) const {
     const Wire* const cascade = wireTo(place.block->objectOf("CAS_IN").index);
-    if (cascade && (targetOf(*place.wanted) & CAS)) {
+    if (cascade && (place.settings->target() & CAS)) {
         const std::uint32_t told = place.block->objectOf("BKCAL_OUT").index;
         return cascade->link.service != LinkService::Local ||
                wasSetpoint(cascade->link.localIndex) ||
                std::ranges::none_of(_wires, [&](auto& one) { return one.link.localIndex == told; });
     }
-    return (place.former && !awaitsMeasurement(*place.former)) ||
-           std::ranges::any_of(place.wanted->settings, isSetpoint);
+    return (place.former && !awaitsMeasurement(*place.former)) || place.settings->hasSetpoint();
 }
 
 /// Whether a new controller has no setpoint yet, and waits for its first measured value.
@@ -320,7 +307,7 @@ void Handover::prepareStart() {
         }
         if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
             if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
-                first != 0 || std::ranges::any_of(wanted->settings, isSetpoint))
+                first != 0 || settings->hasSetpoint())
                 _setpoints.emplace(block->index, first);
     }
 }
@@ -638,7 +625,7 @@ void Handover::releaseToAuto(const Block& block) {
         return _site.session.read<befloat>(block.objectOf(name)).get();
     };
     if (std::isnan(_site.notes.setpointOf(block).get())) {
-        const std::uint8_t target = targetOf(*placeOf(block.index)->wanted);
+        const std::uint8_t target = placeOf(block.index)->settings->target();
         const Buffer measured = _site.session.read(block.objectOf("IN"));
         // A person may have given it one since the last download.
         if (!isBad(measured) && (isNew(block.index) || (target & CAS) || valueOf("SP.VALUE") == 0))
@@ -760,8 +747,7 @@ void Handover::releaseControllers(bool isLast) {
         if (!isLast || !_site.notes.waitsFor(one))
             continue;
         const bool goesOnWaiting =
-            awaitsMeasurement(one) &&
-            std::ranges::none_of(placeOf(one.index)->wanted->settings, isSetpoint);
+            awaitsMeasurement(one) && !placeOf(one.index)->settings->hasSetpoint();
         tell(one.tag +
              (goesOnWaiting
                   ? " has no measured value to begin at: it waits in Man for another download"

@@ -176,12 +176,13 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     };
-    _needsRest = std::ranges::any_of(_lines, needsRest);
-    _changesMeaning = std::ranges::any_of(_lines, [&](const Line& line) {
+    const auto mayTurn = [&](const Line& line) {
         const blocks::ParameterName& name = line.setting.item.parameter->name;
         return name != blocks::names::STATUS_OPTS && name != blocks::names::CONTROL_OPTS &&
                needsRest(line);
-    });
+    };
+    _needsRest = std::ranges::any_of(_lines, needsRest);
+    _changesMeaning = _needsRest && std::ranges::any_of(_lines, mayTurn);
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
     const bool isToBegin =
@@ -365,6 +366,14 @@ void Settings::requireSetpoint(const Block& before) const {
         throw Failure(_wanted.tag + " would go on at " +
                       textOf(parseItem(*_block.type, "SP.VALUE"), joined(setpoint)) +
                       " in other units: put it in Man first, or in Auto give it another SP.VALUE");
+}
+
+std::uint8_t Settings::target() const {
+    return _mode ? modeIn(*_mode) : std::uint8_t{blocks::AUTO};
+}
+
+bool Settings::hasSetpoint() const {
+    return std::ranges::any_of(_wanted.settings, [](auto& one) { return isSetpoint(one.item); });
 }
 
 bool Settings::givesSetpoint() const {
@@ -684,8 +693,7 @@ bool Settings::awaitsSetpoint() {
         return false;
     const auto setpoint = _site.session.read<blocks::FloatStatus>(_block.objectOf("SP"));
     const bool hasNone =
-        setpoint.status == blocks::BAD_OUT_OF_SERVICE && setpoint.value == 0 &&
-        std::ranges::none_of(_wanted.settings, [](auto& one) { return isSetpoint(one.item); });
+        setpoint.status == blocks::BAD_OUT_OF_SERVICE && setpoint.value == 0 && !hasSetpoint();
     if (!hasNone &&
         !(givesSetpoint() &&
           (_site.session.read<blocks::bits16>(_block.objectOf("CONTROL_OPTS")) & FOLLOWING)))

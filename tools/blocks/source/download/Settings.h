@@ -21,6 +21,10 @@ public:
     /// Whether its values may mean something else behind that. Options of a status or a controller
     /// turn none.
     bool changesMeaning() const { return _changesMeaning; }
+    /// The target mode that the file gives the block, and Auto without a line.
+    std::uint8_t target() const;
+    /// Whether the file has a line with the setpoint.
+    bool hasSetpoint() const;
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.
     void requireRoom() const;
