@@ -25,6 +25,7 @@
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
 #include <blocks/ResourceBlock.h>
+#include <blocks/names/Io.h>
 #include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
 
@@ -98,6 +99,7 @@ public:
             complete([this] { changeSources(); });
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
+            complete([this] { tellOfIdle(); });
             if (_session.isErased())
                 throw Failure("the module has returned to its defaults meanwhile");
         } catch (Failure& failure) {
@@ -497,6 +499,14 @@ private:
                 place.former = &*former;
             place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
         }
+        std::string unnamed;
+        for (const Place& place : _places)
+            if (place.settings && !place.settings->unnamed().empty())
+                unnamed += (unnamed.empty() ? "" : ", ") + place.settings->unnamed();
+        if (!unnamed.empty())
+            throw Failure("terminals get other tags, and need lines for what they have otherwise "
+                          "than new ones: " +
+                          unnamed);
     }
 
     /// A block gets its tag before it gets what comes with that. So the next download knows whose
@@ -523,8 +533,9 @@ private:
         for (Place& place : _places) {
             if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
                 continue;
-            const bool goOn = _schedule.runs() &&
-                              (place.isNew || !keepModules(_site, *place.block, *place.wanted));
+            const bool goOn =
+                _schedule.runs() &&
+                (place.isNew || !keepModules(_site, *place.block, place.settings->wanted()));
             place.settings->write();
             place.settings->writeModes();
             if (!goOn || _schedule.runs())
@@ -687,6 +698,27 @@ private:
             place.settings->note();
         _notes.mark();
         endAnnouncement();
+    }
+
+    /// What keeps a new block out of service, though no line puts it there; empty for nothing.
+    std::string obstacleTo(const Place& place) {
+        const Block& block = *place.block;
+        if (!place.settings->hasTarget())
+            return "it has no line for MODE_BLK.TARGET";
+        if (place.settings->target() == blocks::OOS)
+            return "";
+        if (block.type->indexOf(blocks::names::CHANNEL) != 0 && channelOf(_session, block) == 0)
+            return "CHANNEL = 0 is no terminal";
+        return block.isScheduled() && !place.wanted->offset ? "it is in no schedule" : "";
+    }
+
+    void tellOfIdle() {
+        for (const Place& place : _places) {
+            if (!place.isNew || readModes(_session, *place.block).actual != blocks::OOS)
+                continue;
+            if (const std::string obstacle = obstacleTo(place); !obstacle.empty())
+                tell(place.wanted->tag + " stays out of service: " + obstacle);
+        }
     }
 
     const Strategy& _strategy;

@@ -98,6 +98,19 @@ std::optional<Item> itemIn(const blocks::BlockType& type, Item item) {
     return item;
 }
 
+/// The lines as they name what a block of another type has.
+Strategy::Block linesIn(const blocks::BlockType& type, Strategy::Block lines) {
+    for (Strategy::Setting& setting : lines.settings)
+        setting.item = itemIn(type, setting.item).value_or(setting.item);
+    return lines;
+}
+
+/// Whether a block takes it only out of service, as it says what its other values mean.
+bool isMeaning(Sample& sample, const Item& item) {
+    return isSettled(item) && !isBinding(item) &&
+           !sample.isWrittenIn(item.relativeIndex, blocks::AUTO);
+}
+
 /// The mode in which the block works, also when a download that was broken off keeps it from that.
 std::uint8_t workingModeOf(const Site& site, const Block& block) {
     const blocks::ModeBlock mode = readModes(site.session, block);
@@ -143,17 +156,17 @@ bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
                    const Block* former)
-    : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
-      _targetBefore(site.notes.targetOf(former ? *former : block)),
-      _known(site.notes.had(block, wanted)) {
+    : _site(site), _wanted(completed(wanted, former ? *former : block)), _block(block),
+      _isNew(isNew), _former(former), _targetBefore(site.notes.targetOf(former ? *former : block)),
+      _known(site.notes.had(block, _wanted)) {
     const bool hasDevice = // and no whole module
         wanted.channel.value_or(0) != 0 && !measuresTemperatures(*block.type);
     if (!isNew && hasDevice && block.tag != wanted.tag)
-        requireMeaning();
+        findUnnamed();
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
-            const Setting& setting = wanted.settings[i];
+            const Setting& setting = _wanted.settings[i];
             if (isMode(setting.item))
                 _mode = &setting;
             else if (isSetpoint(setting.item) == isLast)
@@ -163,6 +176,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     if (isNew)
         return;
     requireSetpoint(block);
+    requireLimits();
     keepTemperature(site, block);
     const State state = site.notes.stateOf(block);
     const bool isLeft = // by downloads, or to a person who has ended its wait
@@ -193,15 +207,47 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
             line.duty = Duty::Last;
 }
 
-/// Under another tag, a terminal may have another device. What its values mean is the file's alone,
-/// whatever an operator has changed, and where no line says it, it has to be as in a new block.
-void Settings::requireMeaning() {
+/// The lines of a file, and where one of before has gone that was the file's alone, what a new
+/// block has there.
+Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before) {
+    Sample sample(*wanted.type);
+    const std::vector<Setting> lines = wanted.settings;
+    for (Setting left : _site.notes.leftBy(before, linesIn(*before.type, wanted))) {
+        const std::optional<Item> item = itemIn(*wanted.type, left.item);
+        if (!item)
+            continue;
+        left.item = *item;
+        Buffer next = joined(sample.value(item->relativeIndex)), present = next;
+        replace(present, *item, left.value);
+        for (const Setting& line : lines)
+            if (line.item.relativeIndex == item->relativeIndex) {
+                replace(present, line.item, line.value);
+                replace(next, line.item, line.value);
+            }
+        if (present == next)
+            continue;
+        if (isMeaning(sample, *item)) {
+            const auto first = next.begin() + item->parameter->type->range(item->element).offset;
+            std::copy_n(first, left.value.size(), left.value.begin());
+            left.line = wanted.line;
+            left.named = 0;
+            wanted.settings.push_back(left);
+        } else {
+            _leftBehind.push_back(left);
+        }
+    }
+    return wanted;
+}
+
+/// Under another tag, a terminal may have another device. What its values mean is the file's alone
+/// then, whatever an operator has changed, and where no line says it, it has to be as in a new
+/// block.
+void Settings::findUnnamed() {
     Sample sample(*_block.type);
-    std::string missing;
     for (std::uint16_t i = blocks::COMMON_PARAMETERS;
          const blocks::Parameter* const parameter = _block.type->find(i); ++i) {
         const Item item{parameter, i};
-        if (!isSettled(item) || isBinding(item) || sample.isWrittenIn(i, blocks::AUTO))
+        if (!isMeaning(sample, item))
             continue;
         Buffer present = _site.session.read(_block.objectOf(item)), next = joined(sample.value(i));
         for (std::size_t line = 0; line < _known.size(); ++line)
@@ -211,12 +257,9 @@ void Settings::requireMeaning() {
                 replace(next, one.item, one.value);
             }
         if (present != next)
-            missing += (missing.empty() ? "" : ", ") + nameOf(item);
+            _unnamed += (_unnamed.empty() ? "" : ", ") + fullNameOf(item) + " = " +
+                        textOf(item, present) + " (a new block has " + textOf(item, next) + ")";
     }
-    if (!missing.empty())
-        throw Failure(
-            _wanted.tag + " gets the terminal of " + _block.tag +
-            ", and needs a line for what this has otherwise than a new block: " + missing);
 }
 
 /// Whether the item is an input that has a source.
@@ -272,6 +315,15 @@ void Settings::tellDifference(const Setting& setting) const {
     if (setting.item.parameter->role == blocks::Role::None && !isInForce(setting, present))
         tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
              ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
+}
+
+void Settings::tellLeftBehind() const {
+    for (const Setting& left : _leftBehind) {
+        const Buffer present = _site.session.read(_block.objectOf(left.item));
+        if (isInForce(left, present) && !isFed(left.item))
+            tell(fullNameOf(left.item) + " stays " + textOf(left.item, present) +
+                 ", though its line has gone");
+    }
 }
 
 /// An order that has been obeyed reads otherwise.
@@ -447,20 +499,42 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     if (element != 0 || ordinal != 0 || isBinding(setting.item))
         return false;
-    Sample sample(*_block.type);
-    const auto isScale = [](const blocks::Parameter& one) {
-        return one.type == &blocks::TypeOf<blocks::Scale>::value;
-    };
-    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i)
-        if (isScale(*one))
-            sample.set(i,
-                       bytesOf(_site.session.read<blocks::Scale>(application(_block.index + i))));
     const bool isLost = isNarrower(setting.item, present, setting.value) ||
-                        sample.isOutOfRange(relativeIndex, present);
-    for (const Setting& one : _wanted.settings)
-        if (isScale(*one.item.parameter) && one.item.element == 0)
-            sample.set(one.item.relativeIndex, one.value);
-    return isLost && !sample.isOutOfRange(relativeIndex, setting.value);
+                        isBeyondScale(setting.item, present, {});
+    return isLost && !isBeyondScale(setting.item, setting.value, _wanted.settings);
+}
+
+/// Whether the block never takes the value, with the scales that it has and those of the lines.
+bool Settings::isBeyondScale(const Item& item, const Buffer& value,
+                             const std::vector<Setting>& lines) const {
+    Sample sample(*_block.type);
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i) {
+        if (one->type != &blocks::TypeOf<blocks::Scale>::value)
+            continue;
+        Buffer scale = _site.session.read(application(_block.index + i));
+        for (const Setting& line : lines)
+            if (line.item.relativeIndex == i)
+                replace(scale, line.item, line.value);
+        sample.set(i, scale);
+    }
+    return sample.isOutOfRange(item.relativeIndex, value);
+}
+
+/// A limit that the block has already is refused as well, where a new one would refuse it.
+void Settings::requireLimits() const {
+    const auto isScale = [](const Line& line) {
+        return line.duty == Duty::Write && hasLimits(line.setting.item);
+    };
+    if (std::ranges::none_of(_lines, isScale))
+        return;
+    for (const auto& [setting, duty] : _lines)
+        if (const Item& item = setting.item; isSettled(item) && item.element == 0 &&
+                                             !isBeyondScale(item, setting.value, {}) &&
+                                             isBeyondScale(item, setting.value, _wanted.settings))
+            forLine(setting.line, [&] {
+                throw Failure(fullNameOf(item) + " = " + textOf(item, setting.value) +
+                              " would be beyond the new scale");
+            });
 }
 
 /// A new block goes when all is taken back, but only behind the others: these need their channels.
@@ -490,6 +564,14 @@ bool Settings::send(const Setting& setting) {
             }
             if (canGiveWay(setting, refusal))
                 continue;
+            if (setting.named == 0) { // it is none of a line
+                tell(fullNameOf(setting.item) + " stays: the block refuses to go back to " +
+                     textOf(setting.item, setting.value));
+                std::ranges::find(_lines, &setting, [](auto& line) {
+                    return &line.setting;
+                })->duty = Duty::Leave;
+                return false;
+            }
             explain(refusal, _site.session, variable, setting.value);
             throw;
         }
@@ -633,10 +715,7 @@ void Settings::succeed(const Block& before) {
 
 /// Of the lines that were the old block's too.
 std::vector<Settings::Legacy> Settings::legaciesOfLines(const Block& before) {
-    Strategy::Block lines = _wanted;
-    for (Setting& setting : lines.settings)
-        setting.item = itemIn(*before.type, setting.item).value_or(setting.item);
-    const std::vector<bool> known = _site.notes.had(before, lines);
+    const std::vector<bool> known = _site.notes.had(before, linesIn(*before.type, _wanted));
     std::vector<Legacy> legacies;
     for (Line& line : _lines) {
         const Setting& setting = line.setting;
@@ -771,6 +850,7 @@ void Settings::writeModes() {
 /// Another block may write the same parameter, and has done so by now.
 void Settings::tellOthers() {
     tellEffects();
+    tellLeftBehind();
     for (const auto& [setting, duty] : _lines)
         if ((duty == Duty::Write || duty == Duty::Last) && isSettled(setting.item))
             tellDifference(setting);

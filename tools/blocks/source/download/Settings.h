@@ -1,8 +1,12 @@
 // A block's lines in a file, on their way into the block.
 //
 // A line is written when it is new or has changed since the last download. What has been changed in
-// the module meanwhile stays, and is named, as is what the file does not name. A value that has
-// been written has to read back the same.
+// the module meanwhile stays, and is named. A value that has been written has to read back the
+// same.
+//
+// What a block takes only out of service, such as a scale or an inversion, says what its other
+// values mean, and is the file's alone. Where the line of before has gone, the block gets what a
+// new one has, as if a line said so. All else stays then, and is named.
 #pragma once
 
 #include "download/Site.h"
@@ -23,6 +27,7 @@ public:
     bool changesMeaning() const { return _changesMeaning; }
     /// The target mode that the file gives the block, and Auto without a line.
     std::uint8_t target() const;
+    bool hasTarget() const { return _mode != nullptr; }
     /// Whether the file has a line with the setpoint.
     bool hasSetpoint() const;
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
@@ -31,6 +36,11 @@ public:
     /// The setpoint with which a discrete output in Cas stays as it is under the file's options, if
     /// it has another one.
     std::optional<std::uint8_t> turnedSetpoint() const;
+    /// The file's lines, and what follows from those that have gone.
+    const Strategy::Block& wanted() const { return _wanted; }
+    /// What an operator has changed at a terminal that gets another device, by its tag, where it
+    /// says what others mean and no line names it; empty in most cases.
+    const std::string& unnamed() const { return _unnamed; }
     /// Comes before `write`, and reads what would take long while the blocks wait.
     void prepare();
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
@@ -69,7 +79,8 @@ private:
         Line* line; ///< or null
     };
 
-    void requireMeaning();
+    Strategy::Block completed(Strategy::Block wanted, const Block& before);
+    void findUnnamed();
     bool isFed(const Item& item) const;
     void requireRange(const Setting& setting) const;
     bool hadLine(const Setting& setting) const {
@@ -78,6 +89,9 @@ private:
     Duty dutyFor(const Setting& setting, bool isKnown) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
+    bool isBeyondScale(const Item& item, const Buffer& value,
+                       const std::vector<Setting>& lines) const;
+    void requireLimits() const;
     bool write(const Setting& setting, bool isAgain);
     bool send(const Setting& setting);
     void check(const Setting& setting) const;
@@ -99,6 +113,7 @@ private:
     std::vector<Legacy> legaciesBesideLines(const Block& before) const;
     void tellEffects();
     void tellDifference(const Setting& setting) const;
+    void tellLeftBehind() const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
     void tellLeft(const Item& item) const {
         tell(fullNameOf(item) + " stays: the block gets it elsewhere now");
@@ -106,14 +121,16 @@ private:
     std::string fullNameOf(const Item& item) const { return _wanted.tag + "." + nameOf(item); }
 
     const Site& _site;
-    const Strategy::Block& _wanted;
+    std::vector<Setting> _leftBehind; ///< by lines that have gone
+    const Strategy::Block _wanted;
     const Block _block;
     const bool _isNew;
     const Block* const _former;
     const std::uint8_t _targetBefore; ///< in the last file
     std::vector<bool> _known;         ///< which lines the last file had
-    std::vector<Line> _lines;         ///< all but that of the mode
-    const Setting* _mode = nullptr;   ///< the line with the target mode, if any
+    std::string _unnamed;
+    std::vector<Line> _lines;       ///< all but that of the mode
+    const Setting* _mode = nullptr; ///< the line with the target mode, if any
     bool _needsRest = false;
     bool _changesMeaning = false;
     bool _isWritten = false;

@@ -106,16 +106,52 @@ std::vector<std::uint32_t> Notes::linesOf(const Block& block) const {
     return lines;
 }
 
-std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
-    std::vector<bool> known(lines.settings.size());
+std::optional<std::vector<std::uint32_t>> Notes::linesBeside(const Block& block,
+                                                             const Strategy::Block& lines) const {
     const Note whole = _wiring.noteOf(placeOfLines(block));
     if (_isForgetting || whole == Note{})
-        return known;
-    const std::vector<std::uint32_t> noted = linesOf(block);
-    const bool isSure = whole.sum != checkSumOf(lines) && notesFor(noted.size()) >= whole.target;
-    for (std::size_t i = 0; i < known.size(); ++i)
-        known[i] = !isSure || std::ranges::count(noted, shortSumOf(lines.settings[i])) > 0;
+        return std::vector<std::uint32_t>();
+    std::vector<std::uint32_t> noted = linesOf(block);
+    if (whole.sum == checkSumOf(lines) || notesFor(noted.size()) < whole.target)
+        return std::nullopt;
+    return noted;
+}
+
+std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
+    const auto noted = linesBeside(block, lines);
+    std::vector<bool> known;
+    for (const Strategy::Setting& line : lines.settings)
+        known.push_back(line.named != 0 &&
+                        (!noted || std::ranges::count(*noted, shortSumOf(line)) > 0));
     return known;
+}
+
+std::vector<Strategy::Setting> Notes::leftBy(const Block& block,
+                                             const Strategy::Block& lines) const {
+    std::vector<std::uint32_t> noted =
+        linesBeside(block, lines).value_or(std::vector<std::uint32_t>());
+    for (const Strategy::Setting& line : lines.settings)
+        std::erase(noted, shortSumOf(line));
+    std::vector<Strategy::Setting> left;
+    for (std::uint16_t i = 1; i < block.type->numberOfParameters && !noted.empty(); ++i) {
+        const blocks::Parameter* const parameter = block.type->find(i);
+        const blocks::DataType& type = *parameter->type;
+        const Buffer present = _session.read(application(block.index + i));
+        for (std::uint8_t element = 0; element <= type.elements.size(); ++element) {
+            const Item item{parameter, i, element};
+            const bool isList = element == 0 && type.code == blocks::ObjectCode::Array;
+            const std::size_t step = isList ? type.elements[0] : item.size();
+            for (std::size_t named = 0; named <= item.size(); named += step) {
+                const auto first = present.begin() + type.range(element).offset;
+                const std::size_t size = named != 0 ? named : item.size();
+                const Strategy::Setting line{
+                    0, item, Buffer(first, first + static_cast<std::ptrdiff_t>(size)), named};
+                if (std::erase(noted, shortSumOf(line)) > 0)
+                    left.push_back(line);
+            }
+        }
+    }
+    return left;
 }
 
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
@@ -146,7 +182,8 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
         _wiring.note(index, note);
 }
 
-void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
+void Notes::take(const Block& block, Strategy::Block lines, std::uint8_t target) {
+    std::erase_if(lines.settings, [](const Strategy::Setting& one) { return one.named == 0; });
     Note next = noteOf(block);
     if (waitsFor(block))
         next.sum = static_cast<std::uint32_t>(State::Waiting);
@@ -161,8 +198,9 @@ void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t 
 
 void Notes::forgetOthers(const Block& block, Strategy::Block lines,
                          const std::vector<bool>& known) {
-    std::size_t i = 0;
-    std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
+    for (std::size_t i = 0; i < known.size(); ++i)
+        if (!known[i])
+            lines.settings[i].named = 0;
     noteLines(block, lines, _wiring.noteOf(placeOfLines(block)).number);
 }
 

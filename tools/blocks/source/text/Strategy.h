@@ -10,7 +10,8 @@ struct Strategy {
         int line;
         Item item;
         Buffer value;
-        std::size_t named = value.size(); ///< bytes that the line gives: the notes know it by these
+        /// Bytes that a line gives: the notes know it by these. 0 where no line says the value.
+        std::size_t named = value.size();
     };
     struct Block {
         int line;
