@@ -62,6 +62,8 @@ DEVICES = {
     "M2": "DO at 60\n  IO_OPTS = 0",
     "T1": "AI at 50\n  OUT_SCALE.EU_100 = 200\n  L_TYPE = 2\n  HI_LIM = 150",
     "T2": "AI at 50\n  OUT_SCALE.EU_100 = 100\n  L_TYPE = 1",
+    "M3": "DO at 60",
+    "T3": "AI at 50",
 }
 
 
@@ -198,12 +200,12 @@ class BlockLines(ExampleTest):
         names = "V3.IO_OPTS M2.IO_OPTS T2.OUT_SCALE.EU_100 T2.L_TYPE"
         values = ["0x0000", "0x0000", "100", "1"]
         self.download(before)
-        for line, missing in {
-            "  IO_OPTS = 0\n  PV_SCALE": "V3 gets the terminal of V1, .*: IO_OPTS;",
-            "  L_TYPE = 1\n": "T2 gets the terminal of T1, .*: L_TYPE;",
-            "  OUT_SCALE.EU_100 = 100\n  L_TYPE = 1": "T2 gets .* otherwise than a new block: OUT_SCALE, L_TYPE;",
-        }.items():
-            self.refuse(file.replace(line, "  PV_SCALE" if "PV" in line else ""), missing)
+        self.shell("qkrm-blocks write V1.MODE_BLK.TARGET=OOS T1.MODE_BLK.TARGET=OOS")
+        self.shell("qkrm-blocks write V1.XD_SCALE.EU_100=20 T1.IO_OPTS=0x0400")
+        unnamed = r"V3.XD_SCALE = 20 .* \(a new block has 100 .*\), T2.IO_OPTS = 0x0400"
+        self.refuse(file, unnamed)
+        self.shell("qkrm-blocks write V1.XD_SCALE.EU_100=100 T1.IO_OPTS=0")
+        self.shell("qkrm-blocks write V1.MODE_BLK.TARGET=Auto T1.MODE_BLK.TARGET=Auto")
         self.shell("qkrm-blocks write V1.SP_RATE_UP=5 T1.HI_LIM=180")
         self.download(file)
         self.assertEqual(self.read(f"{names} V3.SP_HI_LIM V3.SP_RATE_UP T2.HI_LIM"), [*values, "90", "5", "180"])
@@ -218,6 +220,30 @@ class BlockLines(ExampleTest):
                 self.assertTrue(download_and_die(second, writes))
                 broken.BrokenDownloads.download(self, relay, file)
                 self.assertEqual(self.read(names), values)
+
+    def test_the_file_of_before_brings_back_what_a_block_takes_only_out_of_service(self):
+        """Also when it had another type, or a tool has died with either file. All else stays, and is
+        named."""
+        plain = devices(M3=300, T3=1)
+        lines = "\n  OUT_SCALE.UNITS_INDEX = 1010\n  L_TYPE = 2\n  PV_FTIME = 5"
+        changed = plain.replace("AI at 50", f"AI at 50{lines}").replace("DO at 60", "DO at 60\n  IO_OPTS = 1")
+        changed = changed.replace("16DO", "16DO\n  IO_TYPE_R1 = 8AI")
+        names = "T3.OUT_SCALE T3.L_TYPE M3.IO_OPTS RACK.IO_TYPE_R1"
+        self.download(plain)
+        values = self.read(names)
+        for file in changed, changed.replace("T3 AI", "T3 EAI"):
+            with self.subTest(file=file):
+                self.download(file)
+                self.assertIn("T3.PV_FTIME stays 5, though its line has gone", self.download(plain))
+                self.assertEqual(self.read(names), values)
+        relay, download_and_die = self.dying_tool()
+        for writes in range(3, 36, 4):
+            for first, second in (changed, plain), (plain, changed):
+                with self.subTest(first=first, writes=writes):
+                    self.download(first)
+                    self.assertTrue(download_and_die(second, writes))
+                    broken.BrokenDownloads.download(self, relay, plain)
+                    self.assertEqual(self.read(names), values)
 
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)

@@ -345,7 +345,7 @@ void Settings::prepare() {
         return;
     _isKept = true;
     _site.journal.keep(_block);
-    _site.notes.forgetOthers(_block, _wanted, _known);
+    _site.notes.forget(_block, _wanted, _known);
 }
 
 void Settings::write() {

@@ -5,27 +5,21 @@
 namespace hsehost {
 namespace {
 
-std::uint32_t extended(std::uint32_t checkSum, const Strategy::Setting& setting) {
-    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
-    const std::array<std::uint8_t, 1> elements{element};
-    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
-                                Bytes(setting.value).first(setting.named));
-    return crc32_buffer_update(bytes.data(), bytes.size(), checkSum);
-}
-
-std::uint32_t checkSumOf(const Strategy::Block& lines) {
-    std::uint32_t sum = 0;
-    for (const Strategy::Setting& setting : lines.settings)
-        sum = extended(sum, setting);
-    return sum;
-}
-
 constexpr unsigned SUM_BITS = 24;
 constexpr std::uint32_t SUM = (1 << SUM_BITS) - 1;
 
 /// The check sum of a line in a note. It is never 0, which stands for no line.
-std::uint32_t shortSumOf(const Strategy::Setting& setting) {
-    return std::max(extended(0, setting) & SUM, 1u);
+std::uint32_t sumOf(const Strategy::Setting& setting) {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    const std::array<std::uint8_t, 1> elements{element};
+    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
+                                Bytes(setting.value).first(setting.named));
+    return std::max(crc32_buffer_update(bytes.data(), bytes.size(), 0) & SUM, 1u);
+}
+
+/// Stands for all lines of the parameter while a download changes it.
+std::uint32_t markOf(const Item& item) {
+    return sumOf({0, {item.parameter, item.relativeIndex, 0, item.ordinal}, {}});
 }
 
 /// Three lines share a note.
@@ -106,47 +100,46 @@ std::vector<std::uint32_t> Notes::linesOf(const Block& block) const {
     return lines;
 }
 
-std::optional<std::vector<std::uint32_t>> Notes::linesBeside(const Block& block,
-                                                             const Strategy::Block& lines) const {
-    const Note whole = _wiring.noteOf(placeOfLines(block));
-    if (_isForgetting || whole == Note{})
-        return std::vector<std::uint32_t>();
-    std::vector<std::uint32_t> noted = linesOf(block);
-    if (whole.sum == checkSumOf(lines) || notesFor(noted.size()) < whole.target)
-        return std::nullopt;
-    return noted;
+bool Notes::areAll(const Block& block, const std::vector<std::uint32_t>& noted) const {
+    return notesFor(noted.size()) >= _wiring.noteOf(placeOfLines(block)).target;
 }
 
 std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
-    const auto noted = linesBeside(block, lines);
-    std::vector<bool> known;
-    for (const Strategy::Setting& line : lines.settings)
-        known.push_back(line.named != 0 &&
-                        (!noted || std::ranges::count(*noted, shortSumOf(line)) > 0));
+    const std::vector<std::uint32_t> noted = linesOf(block);
+    const auto has = [&noted](std::uint32_t sum) { return std::ranges::count(noted, sum) > 0; };
+    std::vector<bool> known(lines.settings.size());
+    if (_isForgetting || _wiring.noteOf(placeOfLines(block)) == Note{})
+        return known;
+    const bool isSure = areAll(block, noted);
+    for (std::size_t i = 0; i < known.size(); ++i)
+        known[i] =
+            !isSure || (has(sumOf(lines.settings[i])) && !has(markOf(lines.settings[i].item)));
     return known;
 }
 
 std::vector<Strategy::Setting> Notes::leftBy(const Block& block,
                                              const Strategy::Block& lines) const {
-    std::vector<std::uint32_t> noted =
-        linesBeside(block, lines).value_or(std::vector<std::uint32_t>());
+    std::vector<std::uint32_t> noted = linesOf(block);
+    if (_isForgetting || !areAll(block, noted))
+        return {};
     for (const Strategy::Setting& line : lines.settings)
-        std::erase(noted, shortSumOf(line));
+        std::erase(noted, sumOf(line));
     std::vector<Strategy::Setting> left;
     for (std::uint16_t i = 1; i < block.type->numberOfParameters && !noted.empty(); ++i) {
         const blocks::Parameter* const parameter = block.type->find(i);
         const blocks::DataType& type = *parameter->type;
         const Buffer present = _session.read(application(block.index + i));
+        if (std::erase(noted, markOf({parameter, i})) > 0)
+            left.push_back({0, {parameter, i}, present});
         for (std::uint8_t element = 0; element <= type.elements.size(); ++element) {
             const Item item{parameter, i, element};
             const bool isList = element == 0 && type.code == blocks::ObjectCode::Array;
             const std::size_t step = isList ? type.elements[0] : item.size();
-            for (std::size_t named = 0; named <= item.size(); named += step) {
+            for (std::size_t size = step; size <= item.size(); size += step) {
                 const auto first = present.begin() + type.range(element).offset;
-                const std::size_t size = named != 0 ? named : item.size();
                 const Strategy::Setting line{
-                    0, item, Buffer(first, first + static_cast<std::ptrdiff_t>(size)), named};
-                if (std::erase(noted, shortSumOf(line)) > 0)
+                    0, item, Buffer(first, first + static_cast<std::ptrdiff_t>(size))};
+                if (std::erase(noted, sumOf(line)) > 0)
                     left.push_back(line);
             }
         }
@@ -169,11 +162,11 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
     const std::size_t count = lines.settings.size();
     std::uint32_t place = placeOfLines(block);
     std::vector<std::pair<std::uint32_t, Note>> notes{
-        {place, {.number = start, .sum = checkSumOf(lines), .target = notesFor(count)}}};
+        {place, {.number = start, .target = notesFor(count)}}};
     for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
         for (std::size_t i = first; i < std::min(first + sums.size(), count); ++i)
-            sums[i - first] = shortSumOf(lines.settings[i]);
+            sums[i - first] = sumOf(lines.settings[i]);
         notes.emplace_back(place, sums == Sums{} ? Note{} : noteWith(sums));
     }
     if (count > linesOf(block).size())
@@ -196,12 +189,22 @@ void Notes::take(const Block& block, Strategy::Block lines, std::uint8_t target)
     note(block, next);
 }
 
-void Notes::forgetOthers(const Block& block, Strategy::Block lines,
-                         const std::vector<bool>& known) {
+void Notes::forget(const Block& block, const Strategy::Block& lines,
+                   const std::vector<bool>& known) {
+    const std::vector<std::uint32_t> noted = linesOf(block);
+    std::set<std::uint32_t> marks;
     for (std::size_t i = 0; i < known.size(); ++i)
-        if (!known[i])
-            lines.settings[i].named = 0;
-    noteLines(block, lines, _wiring.noteOf(placeOfLines(block)).number);
+        if (const std::uint32_t mark = markOf(lines.settings[i].item);
+            !known[i] && std::ranges::count(noted, mark) == 0)
+            marks.insert(mark);
+    for (std::uint32_t place = placeOfLines(block) + 1; block.has(place) && !marks.empty(); ++place)
+        if (_wiring.noteOf(place) == Note{}) {
+            Sums sums{};
+            for (std::uint32_t& sum : sums)
+                if (!marks.empty())
+                    sum = marks.extract(marks.begin()).value();
+            _wiring.note(place, noteWith(sums));
+        }
 }
 
 void Notes::forgetTarget(const Block& block) {

@@ -47,8 +47,8 @@ public:
     /// value. After a return to defaults, none counts. What no note tells any more counts as known:
     /// the value is the module's then.
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
-    /// What the block still has by lines of the last file that these do not repeat, each as its
-    /// line named it. Also what a download has changed that was broken off, without its value.
+    /// What the block still has by lines of the last file that are not among these, and what a
+    /// download has changed that was broken off.
     std::vector<Strategy::Setting> leftBy(const Block& block, const Strategy::Block& lines) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.
@@ -59,10 +59,9 @@ public:
     /// From now on, the last file is the one with these lines, and the block is settled unless it
     /// waits.
     void take(const Block& block, Strategy::Block lines, std::uint8_t target);
-    /// Comes before others of a block's lines, or its target, are changed. When the download breaks
-    /// off, the next one must not take its values for an operator's: it knows which they are, but
-    /// no value.
-    void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known);
+    /// Comes before the other lines, or the target, are written. When the download breaks off, the
+    /// next one must not take what it finds there for an operator's.
+    void forget(const Block& block, const Strategy::Block& lines, const std::vector<bool>& known);
     void forgetTarget(const Block& block);
     /// Comes last, as nothing may be taken for known that a download has not brought back.
     void mark();
@@ -72,10 +71,8 @@ private:
     void note(const Block& block, const Note& note);
     /// The check sums of the lines that are noted.
     std::vector<std::uint32_t> linesOf(const Block& block) const;
-    /// The same, so far as they count beside these lines. None where they do not tell one line from
-    /// another: all are those of the last file, or there was no room for its notes.
-    std::optional<std::vector<std::uint32_t>> linesBeside(const Block& block,
-                                                          const Strategy::Block& lines) const;
+    /// Whether these are as many as the last file had: links may have taken the place of some.
+    bool areAll(const Block& block, const std::vector<std::uint32_t>& noted) const;
     void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
 
     Session& _session;

@@ -36,7 +36,7 @@ std::uint32_t sourceIn(const LinkObject& link);
 ///     OF_SCHEDULE      of the last one     its version
 ///     OF_MARK          1: there is one
 ///     a block          its State           its setpoint       in the file         of its return
-///     its ST_REV       of all its lines    its ms, plus 1     notes behind it
+///     its ST_REV                           its ms, plus 1     notes behind it
 ///     those behind     of three lines each, in all fields, with OF_LINES
 struct Note {
     static constexpr std::uint32_t OF_SCHEDULE = 0, OF_MARK = 1; ///< no blocks have these indexes
