@@ -290,6 +290,7 @@ EDITS = {
     "other tags for valves": lambda: other_tags("LV", "COOLING", "HEATING", "FV"),
     "other tags for a loop": lambda: [(re.compile(r"\bL(T|IC|V)\b"), r"M\1")],
     "a setting out of service": out_of_service,
+    "a scale and a filter": lambda: [("CHANNEL = 1002", "OUT_SCALE = 300 0 1001 1\n  PV_FTIME = 1\n  CHANNEL = 1002")],
 }
 
 # A level with a program, a cascade with a lag and two totals, and a motor with two buttons.
@@ -421,6 +422,7 @@ class BlockEdits(ExampleTest):
             limit = 0 if name.startswith("motors") else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
         self.assert_says_all(text, said)
+        return said
 
     def assert_says_all(self, text, said):
         """Every line is in force or named, and the same file again changes nothing."""
@@ -446,6 +448,15 @@ class BlockEdits(ExampleTest):
         for name in lists:
             self.assertRegex(read, f"(?m)^{name} = {settings[name]}( inf| none)*$")
 
+    def all_settings(self):
+        """Of all blocks in the plant, but for those that the blocks or operators change."""
+        names, changing = [], r"MODE_BLK|OP_CMD|SP$|OUT|SIMULATE"
+        for tag, type in re.findall(r"(?m)^block (\w+) (\w+)", PLANT):
+            rows = re.split(r"(?m)^(?= {0,2}\d+ )", self.shell(f"qkrm-blocks blocks {type}"))
+            names += [f"{tag}.{row.split()[1]}" for row in rows if "at first" in row]
+        read = self.shell(f"qkrm-blocks read {' '.join(names)}").splitlines()
+        return dict(row.split(" = ", 1) for row in read if not re.search(changing, row.split(" = ")[0]))
+
     def positions(self):
         """Of all valves, in %, also while no block has them."""
         read = self.shell("for valve in 100 101 102 103; do qkrm-rack get $valve; done")
@@ -466,12 +477,16 @@ class BlockEdits(ExampleTest):
                     del files[1:-1]
             self.shell(f"qkrm-blocks write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
             time.sleep(1)  # until the valves are there
+            settings, said = self.all_settings(), ""
             for step, file in enumerate([*files[1:], PLANT]):
                 with self.subTest(names, step=step, text=file):
                     before = self.positions()
-                    self.download(file)
+                    said += self.download(file)
                     for old, new in zip(before, self.positions()):
                         self.assertAlmostEqual(old, new, delta=HUNT)
+            with self.subTest(names, files=files):  # the file of before brings the settings of before
+                changed = {name for name, value in self.all_settings().items() if value != settings[name]}
+                self.assertLessEqual(changed, set(re.findall("(?m)^(.*) stays .* its line has gone$", said)))
 
     def start_cascade(self, position, change=0):
         """The measurements stand still away from the setpoints. The slave puts out the position,
