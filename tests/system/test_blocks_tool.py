@@ -266,10 +266,10 @@ class BlocksTool(ExampleTest):
         }.items():
             self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-blocks write {value}"))
         self.assertIn(
-            "line 5: the module refuses it: the channel belongs to A",
+            "line 6: the module refuses it: the channel belongs to A",
             self.refusal(
                 "qkrm-blocks download -",
-                "device T 1\nblock R HC\nblock A AI\nblock B AI\nCHANNEL = 1",
+                "device T 1\nblock R HC\nIO_TYPE_R0 = 8AI 4AO\nblock A AI\nblock B AI\nCHANNEL = 1",
             ),
         )
 
