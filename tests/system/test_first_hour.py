@@ -1,24 +1,62 @@
 """What a new user reads, types and gets wrong."""
 
 import os
+import pathlib
+import random
 import re
+import shlex
+import sys
 import textwrap
 import unittest
 
-from examples import PROJECT, TOOLS, ExampleTest, section
+from examples import PROJECT, TOOLS, ExampleTest, GuideTest, section
+from manager import MIB
 from module import PROGRAM
 
 MOTOR = "qkrm-ladder download examples/motor.ladder"
 
 
+GUIDES = {
+    "docs/blocks.md": ["Two modules share a loop", "Alarms", "Split range, ratio, override, feed-forward"],
+    "docs/files.md": [
+        "Function blocks: `qkrm-blocks download`",
+        "A ladder project: `qkrm-ladder download`",
+    ],
+    "docs/hse.md": ["Time"],
+    "docs/ladder.md": [
+        "A program of your own",
+        "Finding an instruction",
+        "Analog and other modules",
+        "An interlock that survives a pulled module",
+        "The next version",
+        "The 1131 block",
+    ],
+    "docs/modbus.md": ["A first master", "Writing"],
+    "docs/rack.md": ["Temperature, HART and pulses"],
+    "docs/snmp.md": ["A first manager"],
+}
+
+
+class Reader(GuideTest):
+    def test_opens_the_guides_in_any_order(self):
+        """None may need what another one has set up, or suffer from it."""
+        self.second_module()
+        own = f"{self.module.state}/horn.ladder"
+        self.places |= {
+            "STATE/": f"{self.module.state}/",
+            "horn.ladder": own,
+            "build/release/QKRM-MIB.txt": shlex.quote(MIB),
+        }
+        text = section("docs/ladder.md", "A program of your own")
+        program = re.search(r"(?ms)^    project .*?_END\n", text)
+        pathlib.Path(own).write_text(textwrap.dedent(program[0]))
+        for document in random.sample(list(GUIDES), len(GUIDES)):
+            for heading in GUIDES[document]:
+                print(f"{document}: {heading}", file=sys.stderr, flush=True)
+                self.follow(section(document, heading))
+
+
 class FirstHour(ExampleTest):
-    def test_guide_to_the_files(self):
-        self.follow(section("docs/files.md", "Function blocks: `qkrm-blocks download`"))
-        self.follow(section("docs/files.md", "A ladder project: `qkrm-ladder download`"))
-
-    def test_readme_runs_a_motor(self):
-        self.follow(section("README.md", "A first ladder program"))
-
     def test_motor_counts_its_starts_and_never_starts_by_itself(self):
         def press(button, motor):
             self.shell(f"qkrm-rack set {button} on")
