@@ -3,7 +3,7 @@
 A line that begins with "$ " is typed into a shell in the project's folder; the lines behind it are
 what it prints, with "..." for any text. A line that ends with "&" runs until "kill $!" or the test's
 end. A plant needs time, so a command is repeated until it prints what the text says; one with the
-comment "until Ctrl-C" is interrupted when it has. A download tells what it changes only once.
+comment "until Ctrl-C" is interrupted when it has. A download is typed once: it tells what it changes.
 """
 
 import os
@@ -93,8 +93,8 @@ class ExampleTest(ModuleTest):
             raise AssertionError(f"{line} printed {printed!r}, not {rows}: {failure}") from None
 
     def expect(self, line, rows):
-        """Repeats a command until it prints these lines. Modbus masters and SNMP managers, which others
-        wrote, fail while their module is not ready for them."""
+        """Repeats a command until it prints these lines. Modbus masters and SNMP managers fail while
+        their module is not ready for them."""
         may_fail = line.startswith(("mbpoll", "snmp"))
         self.await_rows(line, rows, lambda: self.try_shell(line).stdout if may_fail else self.shell(line))
 
@@ -128,8 +128,9 @@ class ExampleTest(ModuleTest):
                 self.started.kill()
                 self.started.wait()
             elif " download " in line:
-                told = self.shell(f"exec 2>&1; {line}")
-                self.assertTrue(agrees(told, rows), f"{line} printed {told!r}, not {rows}")
+                done = self.try_shell(f"exec 2>&1; {line}")
+                self.assertEqual(done.returncode, 0, done.stdout)
+                self.assertTrue(agrees(done.stdout, rows), f"{line} printed {done.stdout}, not {rows}")
             elif "until Ctrl-C" in comment:
                 self.expect_in_time(line, rows)
             else:

@@ -9,51 +9,34 @@ import sys
 import textwrap
 import unittest
 
-from examples import PROJECT, TOOLS, ExampleTest, GuideTest, section
+from examples import PROJECT, TOOLS, ExampleTest, GuideTest
 from manager import MIB
 from module import PROGRAM
 
 MOTOR = "qkrm-ladder download examples/motor.ladder"
 
 
-GUIDES = {
-    "docs/blocks.md": ["Two modules share a loop", "Alarms", "Split range, ratio, override, feed-forward"],
-    "docs/files.md": [
-        "Function blocks: `qkrm-blocks download`",
-        "A ladder project: `qkrm-ladder download`",
-    ],
-    "docs/hse.md": ["Time"],
-    "docs/ladder.md": [
-        "A program of your own",
-        "Finding an instruction",
-        "Analog and other modules",
-        "An interlock that survives a pulled module",
-        "The next version",
-        "The 1131 block",
-    ],
-    "docs/modbus.md": ["A first master", "Writing"],
-    "docs/rack.md": ["Temperature, HART and pulses"],
-    "docs/snmp.md": ["A first manager"],
-}
+def read(guide):
+    return pathlib.Path(PROJECT, f"docs/{guide}.md").read_text()
 
 
 class Reader(GuideTest):
     def test_opens_the_guides_in_any_order(self):
         """None may need what another one has set up, or suffer from it."""
         self.second_module()
-        own = f"{self.module.state}/horn.ladder"
+        own = pathlib.Path(self.module.state, "horn.ladder")
+        program = re.search(r"(?ms)^    project .*?_END\n", read("ladder"))[0]
+        own.write_text(textwrap.dedent(program))
         self.places |= {
             "STATE/": f"{self.module.state}/",
-            "horn.ladder": own,
+            "horn.ladder": str(own),
             "build/release/QKRM-MIB.txt": shlex.quote(MIB),
         }
-        text = section("docs/ladder.md", "A program of your own")
-        program = re.search(r"(?ms)^    project .*?_END\n", text)
-        pathlib.Path(own).write_text(textwrap.dedent(program[0]))
-        for document in random.sample(list(GUIDES), len(GUIDES)):
-            for heading in GUIDES[document]:
-                print(f"{document}: {heading}", file=sys.stderr, flush=True)
-                self.follow(section(document, heading))
+        guides = ["blocks", "files", "hse", "ladder", "modbus", "rack", "snmp"]
+        random.shuffle(guides)
+        print(*guides, file=sys.stderr, flush=True)
+        for guide in guides:
+            self.follow(read(guide).split("## Remote I/O")[0])  # which wants a module of its own
 
 
 class FirstHour(ExampleTest):

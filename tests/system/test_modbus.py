@@ -10,7 +10,7 @@ BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
 
 class Guide(GuideTest):
-    def test_it_also_after_a_kill(self):
+    def test_the_guide_also_after_a_kill(self):
         self.places["STATE"] = self.module.state
         first = section("docs/modbus.md", "A first master")
         self.follow(first)
