@@ -1,9 +1,9 @@
 """Runs the examples of documents and help texts as they stand there.
 
 A line that begins with "$ " is typed into a shell in the project's folder; the lines behind it are
-what it prints, with "..." for any text. A line that ends with "&" runs until the test ends. A plant
-needs time, so a command is repeated until it prints what the text says; one with the comment "until
-Ctrl-C" is interrupted when it has.
+what it prints, with "..." for any text. A line that ends with "&" runs until "kill $!" or the test's
+end. A plant needs time, so a command is repeated until it prints what the text says; one with the
+comment "until Ctrl-C" is interrupted when it has. A download is typed once: it tells what it changes.
 """
 
 import os
@@ -31,6 +31,12 @@ def dialogue(text):
     found = re.findall(r"(?m)^( +)\$ (.*)\n((?:\1(?!\$ ).*\S.*\n)*)", text)
     assert found, f"no example in {text}"
     return [(line, [row.strip() for row in rows.splitlines()]) for _, line, rows in found]
+
+
+def agrees(output, rows):
+    """Whether a command has printed these lines."""
+    pattern = re.escape("\n".join(rows)).replace(re.escape("..."), ".*")
+    return re.fullmatch(pattern, "\n".join(row.strip() for row in output.splitlines()), re.DOTALL)
 
 
 class ExampleTest(ModuleTest):
@@ -74,21 +80,23 @@ class ExampleTest(ModuleTest):
 
     def await_rows(self, line, rows, output):
         """Waits until `output` answers these lines."""
-        pattern = re.escape("\n".join(rows)).replace(re.escape("..."), ".*")
-        printed = []
+        printed = ""
 
-        def agrees():
-            printed[:] = [row.strip() for row in output().splitlines()]
-            return re.fullmatch(pattern, "\n".join(printed), re.DOTALL)
+        def as_expected():
+            nonlocal printed
+            printed = output()
+            return agrees(printed, rows)
 
         try:
-            wait_for(agrees, "its output")
+            wait_for(as_expected, "its output")
         except AssertionError as failure:
-            raise AssertionError(f"{line} printed {printed}, not {rows}: {failure}") from None
+            raise AssertionError(f"{line} printed {printed!r}, not {rows}: {failure}") from None
 
     def expect(self, line, rows):
-        """Repeats a command until it prints these lines."""
-        self.await_rows(line, rows, lambda: self.shell(line))
+        """Repeats a command until it prints these lines. Modbus masters and SNMP managers fail while
+        their module is not ready for them."""
+        may_fail = line.startswith(("mbpoll", "snmp"))
+        self.await_rows(line, rows, lambda: self.try_shell(line).stdout if may_fail else self.shell(line))
 
     def await_steady(self, line, value, tolerance):
         """Waits until the last number that a command prints has stayed at a value for a while."""
@@ -115,8 +123,24 @@ class ExampleTest(ModuleTest):
         for line, rows in dialogue(text):
             line, _, comment = (part.strip() for part in line.partition("  #"))
             if line.endswith("&"):
-                self.background(line[:-1])
+                self.started = self.background(line[:-1])
+            elif line == "kill $!":
+                self.started.kill()
+                self.started.wait()
+            elif " download " in line:
+                done = self.try_shell(f"exec 2>&1; {line}")
+                self.assertEqual(done.returncode, 0, done.stdout)
+                self.assertTrue(agrees(done.stdout, rows), f"{line} printed {done.stdout}, not {rows}")
             elif "until Ctrl-C" in comment:
                 self.expect_in_time(line, rows)
             else:
                 self.expect(line, rows)
+
+
+class GuideTest(ExampleTest):
+    """Who opens a guide comes from the README: its loop and its ladder program run."""
+
+    def setUp(self):
+        super().setUp()
+        self.follow(section("README.md", "A first control loop"))
+        self.follow(section("README.md", "A first ladder program"))

@@ -27,7 +27,8 @@ class BlocksTool(ExampleTest):
         return result.stderr
 
     def test_readme_loop_settles_and_goes_on_after_power_losses(self):
-        self.follow(section("README.md", "A first control loop"))
+        loop, _ = section("README.md", "A first control loop").split("    $ kill")
+        self.follow(loop)
         self.await_steady("qkrm-blocks read LT.OUT.VALUE", 60, 0.5)
         self.shell("qkrm-blocks write LIC.SP.VALUE=25")
         for _ in range(5):
@@ -37,9 +38,6 @@ class BlocksTool(ExampleTest):
         # No host has spoken since. 25 % are 8 mA.
         self.await_steady("qkrm-rack get 1", 8, 0.05)
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
-
-    def test_guide_beyond_single_loops(self):
-        self.follow(section("docs/blocks.md", "Split range, ratio, override, feed-forward"))
 
     def test_download_is_stored_when_the_tool_ends_and_replaces_the_one_before(self):
         self.shell("qkrm-blocks download -", "device TANK 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
@@ -54,7 +52,8 @@ class BlocksTool(ExampleTest):
         self.assertIn("macrocycle 200 ms", shown)
         self.expect("qkrm-blocks find", [f"Module {self.module.address}: TANK, index 7, operational"])
 
-        self.shell("qkrm-blocks clear")
+        refusal = self.refusal("qkrm-blocks download -", "device OTHER 7")
+        self.shell(re.search('"(.*)"', refusal)[1])  # takes the tag away
         self.assertIn("no tag", self.shell("qkrm-blocks show"))
         self.assertIn("no tag yet", self.refusal("qkrm-blocks read LIC.GAIN"))
 

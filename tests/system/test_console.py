@@ -91,6 +91,14 @@ class ConsoleTest(ModuleTest):
             self.module.power_on()
             while receiver.recv(2000) != b"The module runs.\n":
                 pass
+            while b"BlockProd" not in receiver.recv(2000):  # every second, and more with blocks
+                pass
+            with self.module.console() as console:
+                console.command("apsloglvl 3")
+            receiver.settimeout(3)
+            with self.assertRaises(TimeoutError):
+                while receiver.recv(2000):
+                    pass
 
 
 if __name__ == "__main__":

@@ -1,24 +1,45 @@
 """What a new user reads, types and gets wrong."""
 
 import os
+import pathlib
+import random
 import re
+import shlex
+import sys
 import textwrap
 import unittest
 
-from examples import PROJECT, TOOLS, ExampleTest, section
+from examples import PROJECT, TOOLS, ExampleTest, GuideTest
+from manager import MIB
 from module import PROGRAM
 
 MOTOR = "qkrm-ladder download examples/motor.ladder"
 
 
+def read(guide):
+    return pathlib.Path(PROJECT, f"docs/{guide}.md").read_text()
+
+
+class Reader(GuideTest):
+    def test_opens_the_guides_in_any_order(self):
+        """None may need what another one has set up, or suffer from it."""
+        self.second_module()
+        own = pathlib.Path(self.module.state, "horn.ladder")
+        program = re.search(r"(?ms)^    project .*?_END\n", read("ladder"))[0]
+        own.write_text(textwrap.dedent(program))
+        self.places |= {
+            "STATE/": f"{self.module.state}/",
+            "horn.ladder": str(own),
+            "build/release/QKRM-MIB.txt": shlex.quote(MIB),
+        }
+        guides = ["blocks", "files", "hse", "ladder", "modbus", "rack", "snmp"]
+        random.shuffle(guides)
+        print(*guides, file=sys.stderr, flush=True)
+        for guide in guides:
+            self.follow(read(guide).split("## Remote I/O")[0])  # which wants a module of its own
+
+
 class FirstHour(ExampleTest):
-    def test_guide_to_the_files(self):
-        self.follow(section("docs/files.md", "Function blocks: `qkrm-blocks download`"))
-        self.follow(section("docs/files.md", "A ladder project: `qkrm-ladder download`"))
-
-    def test_readme_runs_a_motor(self):
-        self.follow(section("README.md", "A first ladder program"))
-
     def test_motor_counts_its_starts_and_never_starts_by_itself(self):
         def press(button, motor):
             self.shell(f"qkrm-rack set {button} on")

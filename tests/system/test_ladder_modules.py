@@ -4,10 +4,32 @@ import pathlib
 import re
 import unittest
 
-from examples import PROJECT, ExampleTest, section
+from examples import PROJECT, ExampleTest, GuideTest, section
 from module import wait_for
 
 OUT = ",".join(map(str, range(8)))  # FD0 to FD7
+
+
+class Guide(GuideTest):
+    def test_pid_loop_settles_and_goes_on_after_a_power_loss(self):
+        loop, _ = section("docs/ladder.md", "Analog and other modules").split("    $ kill")
+        self.follow(loop)
+        self.await_steady("qkrm-rack get 3", 13.6, 0.05)
+        self.shell("qkrm-ladder write FS0=25")
+        self.module.power_off()
+        self.module.power_on()
+        self.await_steady("qkrm-rack get 3", 8, 0.05)
+
+    def test_an_interlock_trips_when_the_level_is_not_known(self):
+        self.follow(section("docs/ladder.md", "An interlock that survives a pulled module"))
+        self.shell("qkrm-rack remove 0.0")
+        self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-ladder show").stderr)
+        self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
+        self.expect("qkrm-rack get 304", ["on"])
+        text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
+        told = self.try_shell("qkrm-ladder download -", text.replace("module 0.0 8AI", "")).stderr
+        self.assertIn("_AI has no module: LS0 names slot 0.0", told)
+        self.expect("qkrm-rack get 304", ["off"])
 
 
 class Modules(ExampleTest):
@@ -19,24 +41,6 @@ class Modules(ExampleTest):
             return abs(float(re.findall(r"-?\d[\d.]*", self.shell(line))[-1]) - value) < tolerance
 
         wait_for(agrees, f"{line} to give {value}")
-
-    def test_pid_loop_settles_and_goes_on_after_a_power_loss(self):
-        self.follow(section("docs/ladder.md", "Analog and other modules"))
-        self.await_steady("qkrm-rack get 1", 13.6, 0.05)
-        self.shell("qkrm-ladder write FS0=25")
-        self.module.power_off()
-        self.module.power_on()
-        self.await_steady("qkrm-rack get 1", 8, 0.05)
-
-    def test_an_interlock_trips_when_the_level_is_not_known(self):
-        self.follow(section("docs/ladder.md", "An interlock that survives a pulled module"))
-        self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-ladder show").stderr)
-        self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
-        self.expect("qkrm-rack get 300", ["on"])
-        text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
-        told = self.try_shell("qkrm-ladder download -", text.replace("module 0.0 8AI", "")).stderr
-        self.assertIn("_AI has no module: LS0 names slot 0.0", told)
-        self.expect("qkrm-rack get 300", ["off"])
 
     def test_a_current_is_scaled_on_its_way_through(self):
         self.shell("qkrm-rack set 2 12mA")

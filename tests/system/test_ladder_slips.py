@@ -17,7 +17,7 @@ import threading
 import unittest
 
 import ladder_tool as wire
-from examples import ExampleTest, section
+from examples import ExampleTest, GuideTest, section
 from module import PATIENCE, wait_for
 
 FILE = """
@@ -65,6 +65,13 @@ SLIPS = [
 
 NAME = re.compile("(?m)^project .*")
 SETTING = re.compile(r"(?m)^([LF]S\d+) = (\d+)")
+
+
+class Guide(GuideTest):
+    def test_the_next_version(self):
+        self.follow(section("docs/ladder.md", "The next version"))
+        told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-ladder download -")
+        self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
 
 
 class Plant(ExampleTest):
@@ -168,11 +175,6 @@ class Plant(ExampleTest):
                 self.expect_file(FILE)
                 self.assert_as_expected()
         print(f"{self.id()}: {dict(outcomes)}")
-
-    def test_the_next_version(self):
-        self.follow(section("docs/ladder.md", "The next version"))
-        told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-ladder download -")
-        self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
 
     def test_a_queue_is_carried_over_and_what_is_dropped_is_told(self):
         queue = """

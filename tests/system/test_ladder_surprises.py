@@ -133,10 +133,10 @@ class Surprises(ExampleTest):
 
     def goes_on_from_where_it_was(self, name):
         text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
-        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-rack set 3 50%")
         self.load(text)
         wait_for(lambda: self.read("FS10")[0] > 40, "the output")
-        self.shell("qkrm-rack set 1 60%")  # the setpoint
+        self.shell("qkrm-rack set 3 60%")  # the setpoint
         wait_for(lambda: self.read("FS1")[0] > 59, "the level")
         for event in (self.restart, self.stop_and_run):
             before = self.read("FS10")[0]

@@ -3,22 +3,15 @@
 import socket
 import unittest
 
-from examples import ExampleTest, section
+from examples import ExampleTest, GuideTest, section
 
 POLL = "mbpoll -q -p 1502 -0 -1"
 BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
 
-class Modbus(ExampleTest):
-    def setUp(self):
-        super().setUp()
-        self.places["STATE"] = self.module.state
-
-    def expect(self, line, rows):
-        """A master fails while the slave is not there yet."""
-        self.await_rows(line, rows, lambda: self.try_shell(line).stdout)
-
+class Guide(GuideTest):
     def test_the_guide_also_after_a_kill(self):
+        self.places["STATE"] = self.module.state
         first = section("docs/modbus.md", "A first master")
         self.follow(first)
         self.expect("qkrm-blocks read MODBUS.ON_APPLY", ["MODBUS.ON_APPLY = 0"])
@@ -29,6 +22,8 @@ class Modbus(ExampleTest):
         self.follow(first[first.index("    $ mbpoll") :])
         self.follow(section("docs/modbus.md", "Writing"))
 
+
+class Modbus(ExampleTest):
     def test_a_program_that_has_never_run_is_served(self):
         self.shell("qkrm-ladder download examples/counter.ladder")
         self.shell("qkrm-blocks download examples/modbus.blocks")

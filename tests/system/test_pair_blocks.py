@@ -100,8 +100,7 @@ class Blocks(PairTest):
         self.shell("qkrm-blocks switch-over")
         self.synchronised(active=self.second)
         third = self.third_module()
-        control = example("shared-control.blocks").replace("CONTROL 2", "CONTROL 3")  # 2 is the pair's
-        self.shell(self.on(third, "download -"), control)
+        self.shell(self.on(third, "download examples/shared-control.blocks"))
         for level in 20, 80:
             self.shell(f"qkrm-rack set 1 {level}.5%")
             self.expect(self.on(third, "read LIC.IN"), [f"LIC.IN = Good {level}..."])

@@ -79,7 +79,7 @@ class Assignments(Index):
         self.shell("qkrm-blocks download examples/shared-field.blocks")
         self.join(self.second)
         host = self.hosts[self.first]
-        request = hse.request(hse.SET_ASSIGNMENT, host.assignment("FIELD", 3), hse.SMK)
+        request = hse.request(hse.SET_ASSIGNMENT, host.assignment("TANK", 3), hse.SMK)
         self.second.process.send_signal(signal.SIGSTOP)
         published = hse.Peer(self, self.first.settings["hse_group"], hse.FMS_PORT)
         host.send(request, self.first.address, hse.SM_PORT)

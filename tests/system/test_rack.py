@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from examples import ExampleTest, section
+from examples import ExampleTest, GuideTest, section
 from module import PATIENCE, RUNNING, ModuleTest, wait_for
 from pair import ACTIVE, PairTest, shows
 from plant import Trace
@@ -24,7 +24,7 @@ class Rack(ModuleTest):
             self.assertIn("0x0C", console.command("imbget 0 0 63"))  # an 8DI module
 
 
-class Modules(ExampleTest):
+class Guide(GuideTest):
     def test_blocks_read_them_also_after_a_power_loss(self):
         self.follow(section("docs/rack.md", "Temperature, HART and pulses"))
         self.await_steady("qkrm-blocks read FT.OUT.VALUE", 100, 20)
@@ -34,6 +34,8 @@ class Modules(ExampleTest):
         self.module.power_on()
         self.expect("qkrm-blocks read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
 
+
+class RemotePair(ExampleTest):
     def test_the_second_card_of_a_remote_pair_goes_on(self):
         self.module.power_off()
         self.shell("qkrm-rack new remote")

@@ -6,18 +6,18 @@ import tempfile
 import time
 import unittest
 
-from examples import ExampleTest, section
+from examples import ExampleTest, GuideTest, section
 from module import wait_for
 from plant import example
 
 
-class SharedLoop(ExampleTest):
+class Guide(GuideTest):
     def test_loop_sheds_without_its_publisher_and_alarms_reach_a_host(self):
         second = self.second_module()
         control = f"qkrm-blocks --module={second.address}"
         self.follow(section("docs/blocks.md", "Two modules share a loop"))
         self.await_steady(f"{control} read LIC.IN.VALUE", 60, 0.5)
-        self.assertRegex(self.shell("qkrm-blocks find"), "(?s)(FIELD.*CONTROL|CONTROL.*FIELD)")
+        self.assertRegex(self.shell("qkrm-blocks find"), "(?s)(TANK.*CONTROL|CONTROL.*TANK)")
         self.assertIn(f"subscribe LIC.IN {self.module.address}/", self.shell(f"{control} show"))
         state = f"{control} read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
 
@@ -31,6 +31,8 @@ class SharedLoop(ExampleTest):
         self.follow(section("docs/blocks.md", "Alarms"))
         self.expect("qkrm-blocks read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
 
+
+class SharedLoop(ExampleTest):
     def test_another_index_ends_a_value_and_no_alarm(self):
         """The index goes to a module with a copy of the file, as trains of equal tanks have."""
         second, third = self.second_module(), self.second_module()
@@ -50,12 +52,12 @@ class SharedLoop(ExampleTest):
         self.shell("qkrm-rack set 1 80%")
         told("LT.HI_ALM .* active")
         lost = "CONTROL/LIC.IN no longer finds its value here"
-        moved = re.sub(r"(?m)^device FIELD \d+", "device FIELD 9", field)
+        moved = re.sub(r"(?m)^device TANK \d+", "device TANK 9", field)
         self.assertIn(lost, self.shell("qkrm-blocks download -", moved))
         self.shell("qkrm-rack set 1 20%")
         told("LT.HI_ALM .* clear")
 
-        copy = field.replace("device FIELD ", "device FIELD2 ")
+        copy = field.replace("device TANK ", "device TANK2 ")
         self.shell(f"qkrm-rack --rack={third.state}/rack set 1 40%")
         self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
         self.expect(f"qkrm-blocks --module={third.address} read LT.OUT.STATUS", ["... = Good"])

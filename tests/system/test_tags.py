@@ -8,7 +8,7 @@ import tempfile
 import time
 import unittest
 
-from examples import ExampleTest, section
+from examples import ExampleTest, GuideTest, section
 from hse_peer import BLOCK_VFD, HseTest
 from relay import Relay
 from test_broken_downloads import RES_STATUS, is_write
@@ -38,6 +38,27 @@ _END
 """
 
 
+class Guide(GuideTest):
+    def test_values_pass_between_ladder_and_blocks_also_after_a_power_loss(self):
+        early = self.try_shell("qkrm-blocks download examples/joined.blocks")
+        self.assertIn("gives the 1131 block 0 FFB_AO", early.stderr)
+        self.follow(section("docs/ladder.md", "The 1131 block"))
+        self.module.power_off()
+        self.module.power_on()
+        self.shell("qkrm-ladder write LEVEL=12")
+        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Good 12"])
+        self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-blocks show"))
+        project = self.shell("qkrm-ladder project").replace("block AO", "block AO FS9\nblock AO", 1)
+        told = self.try_shell("qkrm-ladder download -", project).stderr
+        self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
+        self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-blocks show"))
+        told = self.try_shell("qkrm-ladder download -", project.replace("FS9", "FS8")).stderr
+        self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
+        told = self.try_shell("qkrm-ladder download -", project.replace("block AO FS0 B0", "")).stderr
+        self.assertIn("with their links: FFB_AO_2\n", told)
+        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Bad..."])
+
+
 class Tags(ExampleTest, HseTest):
     def make_block(self):
         self.host.assign().accepted()
@@ -63,25 +84,6 @@ class Tags(ExampleTest, HseTest):
 
         self.shell("qkrm-ladder download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
         self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")
-
-    def test_values_pass_between_ladder_and_blocks_also_after_a_power_loss(self):
-        early = self.try_shell("qkrm-blocks download examples/joined.blocks")
-        self.assertIn("gives the 1131 block 0 FFB_AO", early.stderr)
-        self.follow(section("docs/ladder.md", "The 1131 block"))
-        self.module.power_off()
-        self.module.power_on()
-        self.shell("qkrm-ladder write LEVEL=12")
-        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Good 12"])
-        self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-blocks show"))
-        project = self.shell("qkrm-ladder project").replace("block AO", "block AO FS9\nblock AO", 1)
-        told = self.try_shell("qkrm-ladder download -", project).stderr
-        self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
-        self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-blocks show"))
-        told = self.try_shell("qkrm-ladder download -", project.replace("FS9", "FS8")).stderr
-        self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
-        told = self.try_shell("qkrm-ladder download -", project.replace("block AO FS0 B0", "")).stderr
-        self.assertIn("with their links: FFB_AO_2\n", told)
-        self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Bad..."])
 
     def test_an_interlock_holds_while_the_block_gets_an_input(self):
         """The ladder holds the valve closed, by links from outputs that get other indexes."""

@@ -65,13 +65,6 @@ class WholePlantTest(PairTest):
     def guide(self, heading):
         self.follow(section("docs/plant.md", heading))
 
-    def expect(self, line, rows):
-        """Masters and managers fail while their module is not ready for them."""
-        if line.startswith(("mbpoll", "snmp")):
-            self.await_rows(line, rows, lambda: self.try_shell(line).stdout)
-        else:
-            super().expect(line, rows)
-
     def start_peers(self):
         self.closing, self.hosts = threading.Event(), []
         self.count = itertools.count(1)

@@ -78,7 +78,8 @@ void checkAddressee(const Device& device, const std::string& tag) {
         throw Failure(module + " takes no file" + tools::STANDBY_REFUSES);
     if (!device.tag().empty() && device.tag() != tag)
         throw Failure("the file is for " + tag + ", and " + module + " is " + device.tag() +
-                      ": name the right one with --module, or take its tag away with \"clear\"");
+                      ": name the right one with --module, or take its tag away with "
+                      "\"qkrm-blocks clear\"");
 }
 
 Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
@@ -121,8 +122,8 @@ void switchOver(const Device& device) {
         setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
     } catch (Refusal& refusal) {
         refusal.explain("the STANDBY lacks something yet, the roles have just changed, or there is "
-                        "no partner. It has all about a minute after the last change; \"show\" "
-                        "tells the pair's state");
+                        "no partner. It has all about a minute after the last change; "
+                        "\"qkrm-blocks show\" tells the pair's state");
         throw;
     }
 }
