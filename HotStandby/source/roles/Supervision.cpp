@@ -78,17 +78,23 @@ void resumeLastRole() {
         SetRedundRole(ACTIVE_RED);
 }
 
+/// The next look may find another answer, so whoever decides looks once.
+RemotePartner lookForPartner() {
+    if (IMBRackType() == RACK_REMOTE_IO)
+        return IOR_GetRemoteStatus();
+    return IMBIsAnotherCPUModulePresent() ? RemotePartner::Runs : RemotePartner::Failed;
+}
+
 /// A module of remote I/O that reaches no rack has nothing to do there, and cannot know whether its
 /// partner acts. Unless it does so itself, it waits until it can.
-bool cannotSeePartner() {
-    return IMBRackType() == RACK_REMOTE_IO && !isActive() &&
-           IOR_GetRemoteStatus() == RemotePartner::Unknown;
+bool isGone(RemotePartner partner) {
+    return partner == RemotePartner::Failed || (partner == RemotePartner::Unknown && isActive());
 }
 
 /// A STANDBY that cannot see its partner may have to take over yet, and is only not synchronised
 /// any more. Every other module tells of the cable.
-void endSilence() {
-    if (!isStandby() || !cannotSeePartner())
+void endSilence(RemotePartner partner) {
+    if (!isStandby() || partner != RemotePartner::Unknown)
         RedGoToStateSyncCableFail();
     else if (localState() != SYNCHRONIZING)
         RedGoToStateSynchronizing();
@@ -97,7 +103,8 @@ void endSilence() {
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
-    } else if (!(RedCheckPartnerPresence() || cannotSeePartner()) || inheritBusOfActive()) {
+    } else if (const RemotePartner partner = lookForPartner();
+               isGone(partner) || inheritBusOfActive()) {
         uiNSyncCableFail = 0;
         if (!isStandby() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
@@ -108,7 +115,7 @@ void superviseSilence() {
             RedForceSerial();
         if (uiNSyncCableFail == silentPasses()) {
             uiNSyncCableFail = 0;
-            endSilence();
+            endSilence(partner);
         }
     }
 }
@@ -116,8 +123,7 @@ void superviseSilence() {
 } // namespace
 
 bool RedCheckPartnerPresence() {
-    return IMBRackType() == RACK_REMOTE_IO ? IOR_GetRemoteStatus() == RemotePartner::Runs
-                                           : IMBIsAnotherCPUModulePresent();
+    return lookForPartner() == RemotePartner::Runs;
 }
 
 void RedSynchronismAnalysis() {

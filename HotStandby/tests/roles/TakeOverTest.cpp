@@ -19,6 +19,8 @@
 #include <rackio/Clients.h>
 #include <rackio/ModuleBus.h>
 
+#include <thread>
+
 namespace redund {
 namespace {
 
@@ -382,6 +384,10 @@ protected:
         shareRack(backplane::Kind::Remote);
         synchroniseAs(role);
     }
+    void reachRacks(bool reached) {
+        for (const unsigned group : {0, 1000, 2000, 3000})
+            rack->setFault(backplane::Fault::LostLink, group, !reached);
+    }
 };
 
 TEST_F(PairRemoteIo, TheInterfaceTellsThatThePartnerHasFailed) {
@@ -392,10 +398,6 @@ TEST_F(PairRemoteIo, TheInterfaceTellsThatThePartnerHasFailed) {
 }
 
 TEST_F(PairRemoteIo, WhoReachesNoRackWaitsUntilItSeesThePartnerOrItsPlace) {
-    const auto reachRacks = [this](bool reached) {
-        for (const unsigned group : {0, 1000, 2000, 3000})
-            rack->setFault(backplane::Fault::LostLink, group, !reached);
-    };
     onRemoteIoAs(STANDBY_RED);
     for (const bool partnerIsThere : {true, false}) {
         reachRacks(false);
@@ -430,6 +432,22 @@ TEST_F(PairRemoteIo, WhoReachesNoRackWaitsUntilItSeesThePartnerOrItsPlace) {
     EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
     reachRacks(true);
     waitFor(STAND_ALONE, 2 * PASS);
+}
+
+TEST_F(PairRemoteIo, AStandbyWhoseRacksComeBackAtAnyMomentLeavesTheActiveAlone) {
+    onRemoteIoAs(STANDBY_RED);
+    reachRacks(false);
+    partner.cut = {true, true, true};
+    const std::jthread link([this](const std::stop_token& stop) {
+        for (bool lost = false; !stop.stop_requested(); lost = !lost)
+            rack->setFault(backplane::Fault::LostLink, 0, lost);
+    });
+    for (int silence = 0; silence < 200; ++silence) {
+        noteAllEqual();
+        RedGoToStateSyncStandby();
+        RTOS_Sleep(5000);
+        ASSERT_TRUE(isStandby()) << silence;
+    }
 }
 
 TEST_F(PairRemoteIo, TheModuleWithMoreFailedScannersGivesUp) {
