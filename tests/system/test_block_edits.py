@@ -760,8 +760,10 @@ class BlockEdits(ExampleTest):
     def test_a_transmitter_of_another_type_has_that_types_alarms_unless_a_person_has_set_them(self):
         """An EAI tells an interlock of its limits, which an AI begins without."""
         file = self.start_loop()
-        for type, disabled in ("EAI", "0x0000"), ("AI", "0x009E"):
-            self.download(file.replace("LT AI", f"LT {type}"))
+        lamp = block("LAMP DO at 140", "CHANNEL = 300").replace("Auto", "Cas+Auto")
+        lamp += "\nlink LT.OUT_ALM LAMP.CAS_IN_D\n"  # an output that only an EAI has
+        for type, disabled, more in ("EAI", "0x0000", lamp), ("AI", "0x009E", ""):
+            self.download(file.replace("LT AI", f"LT {type}") + more)
             self.expect("qkrm-blocks read LT.ALARM_SUM.DISABLED", [f"... = {disabled}..."])
         self.shell("qkrm-blocks write LT.ALARM_SUM.DISABLED=0x0002")
         self.download(file.replace("LT AI", "LT EAI"))

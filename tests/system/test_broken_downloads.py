@@ -106,6 +106,7 @@ link RATIO.OUT LIC.IN
 """
 OTHER_INPUT = LOOP.replace("LT AI", "LT EAI").replace("link LT.OUT LIC.IN\n", FILTERS)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+FIRST_LINK = (19200).to_bytes(4, "big")
 MAKE_BLOCK = (1100).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
@@ -391,6 +392,23 @@ class BrokenDownloads(ExampleTest):
                 self.assertIn("another host has configured the module meanwhile", result.stderr)
                 said = self.shell("qkrm-blocks download -", other)
                 self.assertRegex(said, r"\AModule .*\n\Z")  # no change
+
+    def test_a_download_names_what_it_cannot_read(self):
+        """Another host deletes the valve's block meanwhile."""
+        self.start_loop()
+        delete = "qkrm-blocks write LV.MODE_BLK.TARGET=OOS fb:1100=02800201F00001"
+        is_due = True
+
+        def passes(datagram, to_module):
+            nonlocal is_due
+            if is_due and to_module and datagram[12:16] == FIRST_LINK:  # it knows the blocks by then
+                is_due = False
+                self.shell(delete)
+            return True
+
+        command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
+        result = self.try_shell(command, WITH_LAG)
+        self.assertRegex(result.stderr, r"LV\.\w+: the module refuses it")
 
     def test_a_download_tells_when_the_module_returns_to_its_defaults(self):
         """Another host orders that when the blocks are made."""
