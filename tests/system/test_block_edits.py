@@ -1035,17 +1035,20 @@ class BlockEdits(ExampleTest):
                 self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
 
     def test_a_new_latch_starts_no_motor_that_stands(self):
-        """Though another one behind it runs."""
+        """Though another one behind it runs. The one that stands may belong to a group."""
         self.shell("qkrm-rack set 200 on")
-        motors = block("RUNS DO at 155", "CHANNEL = 301") + block("STANDS DO at 160", "CHANNEL = 302")
-        file = KNOWN + motors.replace("Auto", "Cas+Auto")
-        links = "\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.CAS_IN_D\n"
-        self.shell("qkrm-blocks download -", file + links)
-        self.expect("qkrm-rack get 301; qkrm-rack get 302", ["on", "off"])
-        latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
-        latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
-        self.shell("qkrm-blocks download -", file + latch)
-        self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
+        runs = KNOWN + block("RUNS DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        single = block("STANDS DO at 160", "CHANNEL = 302").replace("Auto", "Cas+Auto")
+        group = block("STANDS SMDO at 160", "CHANNEL = 319")
+        for motor, input, point in (single, "CAS_IN_D", 302), (group, "IN_D3", 312):
+            with self.subTest(input):
+                links = f"\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.{input}\n"
+                self.shell("qkrm-blocks download -", runs + motor + links)
+                self.expect(f"qkrm-rack get 301; qkrm-rack get {point}", ["on", "off"])
+                latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
+                latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
+                self.shell("qkrm-blocks download -", runs + motor + latch)
+                self.assertEqual(self.shell(f"qkrm-rack get {point}"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):
         """Though a lamp without a source hangs on it, and the reset of a total, which is off."""

@@ -192,12 +192,14 @@ bool Handover::isOfOtherLoop(const Strategy::End& input) const {
 }
 
 /// The inputs by which outputs of the rack and the ladder go, perhaps through blocks that compute.
+/// A group of outputs has no Cas, and goes by them in Auto.
 std::set<std::uint32_t> Handover::followedInputs() const {
     std::set<std::uint32_t> followed;
     for (const auto& [index, link] : _site.wiring.links()) {
         const Block* const block = _site.application.owner(inputOf(link));
         if (block && (block->type->blockClass == blocks::BlockClass::FlexFB ||
-                      (drivesOutputs(*block->type) && (lastingTargetOf(_site, *block) & CAS))))
+                      (drivesOutputs(*block->type) &&
+                       (lastingTargetOf(_site, *block) & (block->type->modes & CAS ? CAS : AUTO)))))
             for (const std::uint32_t input : wayTo(inputOf(link)).inputs)
                 followed.insert(input);
     }
