@@ -86,6 +86,8 @@ BLOCKS = "".join(
         block("STOP DI at 26", "CHANNEL = 202", "STATUS_OPTS = 0"),  # a motor that stands
         block("GATE STIME at 82", "COMB_TYPE = 0"),
         block("FAN DO at 152", "CHANNEL = 302").replace("Auto", "Cas+Auto"),
+        block("READY DI at 27", "CHANNEL = 204"),
+        block("LAMP DO at 154", "CHANNEL = 303").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
         block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
         DOOR,
@@ -119,6 +121,7 @@ FV.BKCAL_OUT FIC.BKCAL_IN
 FV.BKCAL_OUT PIC.BKCAL_IN
 START.OUT_D TIMER.IN_D1
 TIMER.OUT_D MOTOR.CAS_IN_D
+READY.OUT_D LAMP.CAS_IN_D
 START.OUT_D GATE.IN_D2
 STOP.OUT_D GATE.IN_D3
 GATE.OUT_D FAN.CAS_IN_D
@@ -260,6 +263,14 @@ def latched():
     return [("\n  RESET_IN = Good 0", ""), ("\nlink TIMER.OUT_D MOTOR", latch + links)]
 
 
+def delayed():
+    """A motor that stands, and a lamp that is on. A pulse would put that off."""
+    output, input = random.choice([("GATE.OUT_D", "FAN.CAS_IN_D"), ("READY.OUT_D", "LAMP.CAS_IN_D")])
+    timer = block("DELAY STIME at 100", f"TIMER_TYPE = {random.randrange(6)}", "TIMER_SP = 3")
+    links = f"link {output} DELAY.IN_D1\nlink DELAY.OUT_D {input}\n"
+    return [(f"link {output} {input}\n", f"{timer}\n{links}")]
+
+
 def without(*tags):
     """These blocks and their links, which come back with the file after this one."""
     tags = "|".join(tags)
@@ -278,6 +289,7 @@ EDITS = {
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
     "conditions at other inputs": moved_conditions,
     "a latch before a motor": latched,
+    "a timer before a motor": delayed,
     "no slave": without_slave,
     "no override": without_override,
     "another contact": other_contact,
@@ -366,7 +378,8 @@ class BlockEdits(ExampleTest):
     def start_plant(self):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C; qkrm-rack plug 1.1 8DI")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
-        self.shell("qkrm-rack set 203 on; qkrm-rack set 6 50%; qkrm-rack set 7 90%")
+        self.shell("qkrm-rack set 203 on; qkrm-rack set 204 on")
+        self.shell("qkrm-rack set 6 50%; qkrm-rack set 7 90%")
         self.shell("qkrm-blocks download -", PLANT)
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")

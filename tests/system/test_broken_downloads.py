@@ -11,6 +11,7 @@ import unittest
 from examples import ExampleTest
 from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, WRITE_ELEMENT, Host
 from module import wait_for
+from plant import MOTOR as OUTPUTS
 from plant import VALVE, Trace
 from relay import Relay
 
@@ -81,6 +82,19 @@ link STOP.OUT_D LATCH.SET_IN
 link STOP.OUT_D LATCH.RESET_IN
 link LATCH.OUT_D PUMP.CAS_IN_D
 link LATCH.OUT_D LAMP.CAS_IN_D
+"""
+TIMERS = """block DELAY STIME at 60
+  TIMER_TYPE = {0}
+  TIMER_SP = 2
+  MODE_BLK.TARGET = Auto
+block PURGE STIME at 62
+  TIMER_TYPE = {0}
+  TIMER_SP = 2
+  MODE_BLK.TARGET = Auto
+link START.OUT_D DELAY.IN_D1
+link DELAY.OUT_D PUMP.CAS_IN_D
+link START.OUT_D PURGE.IN_D1
+link PURGE.OUT_D LAMP.CAS_IN_D
 """
 FILTERS = """block TF TF at 20
   TF_C = 1
@@ -244,6 +258,26 @@ class BrokenDownloads(ExampleTest):
         self.download(relay, MOTOR + LATCH)
         self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
         self.assertEqual(self.shell("qkrm-rack get 300"), "on\n")
+
+    def test_a_timer_neither_starts_nor_stops_the_motor_in_whose_link_it_comes(self):
+        """Also when the tool dies before the timer has its time. What is wholly new has its delay."""
+        relay, download_and_die = self.dying_tool()
+        for contact, type, *writes in ("on", 3, 20, 1000), ("off", 4, 23, 1000):
+            self.shell(f"qkrm-rack set 200 {contact}")
+            file = MOTOR + TIMERS.format(type)
+            for number in writes:
+                with self.subTest(contact=contact, writes=number):
+                    self.download(relay, MOTOR + "link START.OUT_D PUMP.CAS_IN_D\n")
+                    self.expect("qkrm-rack get 300; qkrm-rack get 301", [contact, "off"])
+                    trace = Trace(self, wait=False)
+                    self.assertEqual(download_and_die(file, number), number < 1000)
+                    self.download(relay, file)
+                    time.sleep(3)
+                    trace.stop()
+                    outputs = [write.value for write in trace.writes if (write.module, write.offset) == (OUTPUTS, 0)]
+                    self.assertEqual({value & 1 for value in outputs}, {contact == "on"})
+                    self.assertEqual({value & 2 for value in outputs}, {0, 2})
+                    self.expect("qkrm-blocks read DELAY.TIMER_SP", ["... = 2"])
 
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
         self.start_loop()
