@@ -86,6 +86,8 @@ BLOCKS = "".join(
         block("STOP DI at 26", "CHANNEL = 202", "STATUS_OPTS = 0"),  # a motor that stands
         block("GATE STIME at 82", "COMB_TYPE = 0"),
         block("FAN DO at 152", "CHANNEL = 302").replace("Auto", "Cas+Auto"),
+        block("READY DI at 27", "CHANNEL = 204"),
+        block("LAMP DO at 154", "CHANNEL = 303").replace("Auto", "Cas+Auto"),
         block("SENSORS TEMP", "CHANNEL = 1009"),
         block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
         DOOR,
@@ -119,6 +121,7 @@ FV.BKCAL_OUT FIC.BKCAL_IN
 FV.BKCAL_OUT PIC.BKCAL_IN
 START.OUT_D TIMER.IN_D1
 TIMER.OUT_D MOTOR.CAS_IN_D
+READY.OUT_D LAMP.CAS_IN_D
 START.OUT_D GATE.IN_D2
 STOP.OUT_D GATE.IN_D3
 GATE.OUT_D FAN.CAS_IN_D
@@ -260,6 +263,14 @@ def latched():
     return [("\n  RESET_IN = Good 0", ""), ("\nlink TIMER.OUT_D MOTOR", latch + links)]
 
 
+def delayed():
+    """A motor that stands, and a lamp that is on. A pulse would put that off."""
+    output, input = random.choice([("GATE.OUT_D", "FAN.CAS_IN_D"), ("READY.OUT_D", "LAMP.CAS_IN_D")])
+    timer = block("DELAY STIME at 100", f"TIMER_TYPE = {random.randrange(6)}", "TIMER_SP = 3")
+    links = f"link {output} DELAY.IN_D1\nlink DELAY.OUT_D {input}\n"
+    return [(f"link {output} {input}\n", f"{timer}\n{links}")]
+
+
 def without(*tags):
     """These blocks and their links, which come back with the file after this one."""
     tags = "|".join(tags)
@@ -278,6 +289,7 @@ EDITS = {
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
     "conditions at other inputs": moved_conditions,
     "a latch before a motor": latched,
+    "a timer before a motor": delayed,
     "no slave": without_slave,
     "no override": without_override,
     "another contact": other_contact,
@@ -367,7 +379,8 @@ class BlockEdits(ExampleTest):
     def start_plant(self):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C; qkrm-rack plug 1.1 8DI")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
-        self.shell("qkrm-rack set 203 on; qkrm-rack set 6 50%; qkrm-rack set 7 90%")
+        self.shell("qkrm-rack set 203 on; qkrm-rack set 204 on")
+        self.shell("qkrm-rack set 6 50%; qkrm-rack set 7 90%")
         self.shell("qkrm-blocks download -", PLANT)
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")
@@ -775,8 +788,10 @@ class BlockEdits(ExampleTest):
     def test_a_transmitter_of_another_type_has_that_types_alarms_unless_a_person_has_set_them(self):
         """An EAI tells an interlock of its limits, which an AI begins without."""
         file = self.start_loop()
-        for type, disabled in ("EAI", "0x0000"), ("AI", "0x009E"):
-            self.download(file.replace("LT AI", f"LT {type}"))
+        lamp = block("LAMP DO at 140", "CHANNEL = 300").replace("Auto", "Cas+Auto")
+        lamp += "\nlink LT.OUT_ALM LAMP.CAS_IN_D\n"  # an output that only an EAI has
+        for type, disabled, more in ("EAI", "0x0000", lamp), ("AI", "0x009E", ""):
+            self.download(file.replace("LT AI", f"LT {type}") + more)
             self.expect("qkrm-blocks read LT.ALARM_SUM.DISABLED", [f"... = {disabled}..."])
         self.shell("qkrm-blocks write LT.ALARM_SUM.DISABLED=0x0002")
         self.download(file.replace("LT AI", "LT EAI"))
@@ -1048,17 +1063,20 @@ class BlockEdits(ExampleTest):
                 self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
 
     def test_a_new_latch_starts_no_motor_that_stands(self):
-        """Though another one behind it runs."""
+        """Though another one behind it runs. The one that stands may belong to a group."""
         self.shell("qkrm-rack set 200 on")
-        motors = block("RUNS DO at 155", "CHANNEL = 301") + block("STANDS DO at 160", "CHANNEL = 302")
-        file = KNOWN + motors.replace("Auto", "Cas+Auto")
-        links = "\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.CAS_IN_D\n"
-        self.shell("qkrm-blocks download -", file + links)
-        self.expect("qkrm-rack get 301; qkrm-rack get 302", ["on", "off"])
-        latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
-        latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
-        self.shell("qkrm-blocks download -", file + latch)
-        self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
+        runs = KNOWN + block("RUNS DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        single = block("STANDS DO at 160", "CHANNEL = 302").replace("Auto", "Cas+Auto")
+        group = block("STANDS SMDO at 160", "CHANNEL = 319")
+        for motor, input, point in (single, "CAS_IN_D", 302), (group, "IN_D3", 312):
+            with self.subTest(input):
+                links = f"\nlink START.OUT_D RUNS.CAS_IN_D\nlink STOP.OUT_D STANDS.{input}\n"
+                self.shell("qkrm-blocks download -", runs + motor + links)
+                self.expect(f"qkrm-rack get 301; qkrm-rack get {point}", ["on", "off"])
+                latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", links)
+                latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
+                self.shell("qkrm-blocks download -", runs + motor + latch)
+                self.assertEqual(self.shell(f"qkrm-rack get {point}"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):
         """Though a lamp without a source hangs on it, and the reset of a total, which is off."""

@@ -11,6 +11,7 @@ import unittest
 from examples import ExampleTest
 from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, WRITE_ELEMENT, Host
 from module import wait_for
+from plant import MOTOR as OUTPUTS
 from plant import VALVE, Trace
 from relay import Relay
 
@@ -82,6 +83,19 @@ link STOP.OUT_D LATCH.RESET_IN
 link LATCH.OUT_D PUMP.CAS_IN_D
 link LATCH.OUT_D LAMP.CAS_IN_D
 """
+TIMERS = """block DELAY STIME at 60
+  TIMER_TYPE = {0}
+  TIMER_SP = 2
+  MODE_BLK.TARGET = Auto
+block PURGE STIME at 62
+  TIMER_TYPE = {0}
+  TIMER_SP = 2
+  MODE_BLK.TARGET = Auto
+link START.OUT_D DELAY.IN_D1
+link DELAY.OUT_D PUMP.CAS_IN_D
+link START.OUT_D PURGE.IN_D1
+link PURGE.OUT_D LAMP.CAS_IN_D
+"""
 FILTERS = """block TF TF at 20
   TF_C = 1
   TF_E = 2
@@ -106,6 +120,7 @@ link RATIO.OUT LIC.IN
 """
 OTHER_INPUT = LOOP.replace("LT AI", "LT EAI").replace("link LT.OUT LIC.IN\n", FILTERS)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+FIRST_LINK = (19200).to_bytes(4, "big")
 MAKE_BLOCK = (1100).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
@@ -243,6 +258,26 @@ class BrokenDownloads(ExampleTest):
         self.download(relay, MOTOR + LATCH)
         self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
         self.assertEqual(self.shell("qkrm-rack get 300"), "on\n")
+
+    def test_a_timer_neither_starts_nor_stops_the_motor_in_whose_link_it_comes(self):
+        """Also when the tool dies before the timer has its time. What is wholly new has its delay."""
+        relay, download_and_die = self.dying_tool()
+        for contact, type, *writes in ("on", 3, 20, 1000), ("off", 4, 23, 1000):
+            self.shell(f"qkrm-rack set 200 {contact}")
+            file = MOTOR + TIMERS.format(type)
+            for number in writes:
+                with self.subTest(contact=contact, writes=number):
+                    self.download(relay, MOTOR + "link START.OUT_D PUMP.CAS_IN_D\n")
+                    self.expect("qkrm-rack get 300; qkrm-rack get 301", [contact, "off"])
+                    trace = Trace(self, wait=False)
+                    self.assertEqual(download_and_die(file, number), number < 1000)
+                    self.download(relay, file)
+                    time.sleep(3)
+                    trace.stop()
+                    outputs = [write.value for write in trace.writes if (write.module, write.offset) == (OUTPUTS, 0)]
+                    self.assertEqual({value & 1 for value in outputs}, {contact == "on"})
+                    self.assertEqual({value & 2 for value in outputs}, {0, 2})
+                    self.expect("qkrm-blocks read DELAY.TIMER_SP", ["... = 2"])
 
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
         self.start_loop()
@@ -391,6 +426,23 @@ class BrokenDownloads(ExampleTest):
                 self.assertIn("another host has configured the module meanwhile", result.stderr)
                 said = self.shell("qkrm-blocks download -", other)
                 self.assertRegex(said, r"\AModule .*\n\Z")  # no change
+
+    def test_a_download_names_what_it_cannot_read(self):
+        """Another host deletes the valve's block meanwhile."""
+        self.start_loop()
+        delete = "qkrm-blocks write LV.MODE_BLK.TARGET=OOS fb:1100=02800201F00001"
+        is_due = True
+
+        def passes(datagram, to_module):
+            nonlocal is_due
+            if is_due and to_module and datagram[12:16] == FIRST_LINK:  # it knows the blocks by then
+                is_due = False
+                self.shell(delete)
+            return True
+
+        command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
+        result = self.try_shell(command, WITH_LAG)
+        self.assertRegex(result.stderr, r"LV\.\w+: the module refuses it")
 
     def test_a_download_tells_when_the_module_returns_to_its_defaults(self):
         """Another host orders that when the blocks are made."""

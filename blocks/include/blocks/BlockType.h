@@ -154,8 +154,10 @@ struct BlockType : Registration {
     /// The relative index of the parameter of that name, 0 when the type has none.
     constexpr std::uint16_t indexOf(ParameterName name) const {
         const auto found = std::ranges::find(parameters, name, &Parameter::name);
+        const auto index =
+            static_cast<std::uint16_t>(COMMON_PARAMETERS + (found - parameters.begin()));
         if (found != parameters.end())
-            return static_cast<std::uint16_t>(COMMON_PARAMETERS + (found - parameters.begin()));
+            return index < numberOfParameters ? index : std::uint16_t{0};
         const auto inCommon = std::ranges::find(common, name, &Parameter::name);
         return inCommon == common.end() ? std::uint16_t{0}
                                         : static_cast<std::uint16_t>(inCommon - common.begin());

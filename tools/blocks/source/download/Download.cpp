@@ -59,6 +59,7 @@ public:
           _wiring(_session, _application, _journal, [this] { announce(); }),
           _schedule(_session, _wiring),
           _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
+        _session.nameOf = [this](std::uint32_t index) { return _application.nameOf(index); };
         _session.signAt(_application.resource().objectOf("TEST_RW.7"));
         _session.regularly = [this] { // the module ends it by itself after two minutes
             if (_isAnnounced)

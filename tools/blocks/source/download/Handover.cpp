@@ -3,6 +3,7 @@
 #include "text/Bindings.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
+#include <blocks/names/Logic.h>
 
 #include <cmath>
 #include <thread>
@@ -192,12 +193,14 @@ bool Handover::isOfOtherLoop(const Strategy::End& input) const {
 }
 
 /// The inputs by which outputs of the rack and the ladder go, perhaps through blocks that compute.
+/// A group of outputs has no Cas, and goes by them in Auto.
 std::set<std::uint32_t> Handover::followedInputs() const {
     std::set<std::uint32_t> followed;
     for (const auto& [index, link] : _site.wiring.links()) {
         const Block* const block = _site.application.owner(inputOf(link));
         if (block && (block->type->blockClass == blocks::BlockClass::FlexFB ||
-                      (drivesOutputs(*block->type) && (lastingTargetOf(_site, *block) & CAS))))
+                      (drivesOutputs(*block->type) &&
+                       (lastingTargetOf(_site, *block) & (block->type->modes & CAS ? CAS : AUTO)))))
             for (const std::uint32_t input : wayTo(inputOf(link)).inputs)
                 followed.insert(input);
     }
@@ -295,15 +298,32 @@ void Handover::feedFirst(Wire& wire) {
     wire.isLate = true;
 }
 
+/// Whether it is a timer that comes into a link: its only source, but for what resets it, is the
+/// one that something behind it has until now.
+bool Handover::isTimerInLink(const Block& block) const {
+    const std::uint32_t reset = block.index + block.type->indexOf(RESET_IN);
+    std::set<std::uint32_t> sources, before;
+    for (const Wire& wire : _wires) {
+        const std::uint32_t input = inputOf(wire.link);
+        const LinkObject* const present = _site.wiring.sourceOf(input);
+        if (block.has(input) && input != reset)
+            sources.insert(sourceIn(wire.link));
+        else if (block.has(wire.link.localIndex) && present)
+            before.insert(sourceIn(*present));
+    }
+    return block.type->indexOf(TIMER_SP) != 0 && sources.size() == 1 &&
+           before.contains(*sources.begin());
+}
+
 void Handover::prepareStart() {
     for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
         if (!isNew)
             continue;
-        if (const std::uint16_t time = block->type->indexOf(PV_FTIME)) {
+        if (const auto time = block->type->indexOf(isTimerInLink(*block) ? TIMER_SP : PV_FTIME)) {
             const Object object = application(block->index + time);
             const Buffer value = _site.session.read(object);
             _site.session.write(object, Buffer(value.size()));
-            _filters.emplace_back(object, value);
+            _times.emplace_back(object, value);
         }
         if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
             if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
@@ -316,7 +336,7 @@ void Handover::prepareStart() {
 /// new too, and a filter would remember that. One whose first value nobody knew, or only that of
 /// a measurement that had failed, begins at its input, when those before it have begun.
 void Handover::startFilters() {
-    for (const auto& [object, value] : _filters)
+    for (const auto& [object, value] : _times)
         _site.session.write(object, value);
     std::map<std::size_t, std::vector<Block>> unknown; // by how many filters are before them
     for (const Place& place : _places) {
@@ -374,7 +394,7 @@ void Handover::restart(const Block& filter, Bytes value) {
 
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
-    if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
+    if (_times.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
     const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
         if (!(place.isNew || rests(place)) || !place.block->isScheduled())

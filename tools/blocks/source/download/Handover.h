@@ -49,8 +49,9 @@ public:
     /// before the file's starting values.
     void begin();
     /// When new blocks have their settings, and before they are in service: lets them take their
-    /// first values unfiltered. A new controller may run at once, where a download that was broken
-    /// off has scheduled its place, so its setpoint is remembered.
+    /// first values unfiltered, and timers in a link without a delay. A new controller may run at
+    /// once, where a download that was broken off has scheduled its place, so its setpoint is
+    /// remembered.
     void prepareStart();
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
@@ -98,6 +99,7 @@ private:
     std::set<std::uint32_t> followedInputs() const;
     bool isOff(std::uint32_t index) const;
     void feedFirst(Wire& wire);
+    bool isTimerInLink(const Block& block) const;
     void startFilters();
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
@@ -125,8 +127,8 @@ private:
     const Strategy& _strategy;
     const std::vector<Place>& _places;
     std::vector<Wire>& _wires;
-    std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
-    std::vector<std::pair<Object, Buffer>> _filters;
+    std::map<std::uint32_t, Buffer> _firstValues;  ///< with statuses, of new blocks, by OD indexes
+    std::vector<std::pair<Object, Buffer>> _times; ///< that count behind the first values
     /// Of new controllers that have one. No number where they begin at their measured values.
     std::map<std::uint32_t, befloat> _setpoints;
     std::vector<Waiting> _waiting;

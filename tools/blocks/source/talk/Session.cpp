@@ -113,8 +113,16 @@ void Session::pause(std::chrono::milliseconds time) {
 }
 
 Buffer Session::read(const Object& object) {
-    return ask(object.vfd, object.element ? hse::FMS_READ_WITH_SUBINDEX : hse::FMS_READ,
-               addressOf(object), REPETITION);
+    try {
+        return ask(object.vfd, object.element ? hse::FMS_READ_WITH_SUBINDEX : hse::FMS_READ,
+                   addressOf(object), REPETITION);
+    } catch (Refusal& refusal) {
+        const bool isOfBlocks = object.vfd == hse::FUNCTION_BLOCK_VFD;
+        if (nameOf)
+            refusal.text.insert(
+                0, (isOfBlocks ? nameOf(object.index) : std::to_string(object.index)) + ": ");
+        throw;
+    }
 }
 
 void Session::writeBytes(const Object& object, Bytes value) {

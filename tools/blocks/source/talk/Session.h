@@ -72,6 +72,8 @@ public:
     void download(std::uint32_t domain, Bytes contents);
 
     std::function<void()> regularly = [] {}; ///< is called every 10 s, between messages
+    /// Names the blocks' objects, for reads that the module refuses and no caller names.
+    std::function<std::string(std::uint32_t index)> nameOf;
 
 private:
     void open();
