@@ -1,4 +1,4 @@
-"""What the guide to the blocks says of plants with something missing: its pump, and its level loop."""
+"""Plants of the guide to the blocks with something missing: its pump, and its level loop."""
 
 import re
 import time
@@ -100,8 +100,7 @@ class Interlocks(ExampleTest):
         self.shell("qkrm-rack remove 0.0")
         self.expect(values, ["... = Bad...", "... = Man", "... = 100"])
 
-    def test_a_valve_comes_back_where_it_was(self):
-        """Its controller has not wound up while the 4AO was missing."""
+    def test_a_controller_does_not_wind_up_while_the_4ao_is_missing(self):
         self.shell("qkrm-rack set 1 60%")
         self.shell("qkrm-blocks download examples/level.blocks")
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL LT.OUT.VALUE", ["... = Auto", "... = 60"])
