@@ -236,8 +236,10 @@ PARAMETER_NAME(SIMULATE, 0x0163,
 PARAMETER_NAME(SIMULATE_D, 0x0164, SAME_AS(SIMULATE));
 PARAMETER_NAME(SP, 0x0167, "setpoint, in the unit of the measured value; write it in Auto");
 PARAMETER_NAME(SP_D, 0x0166, "setpoint: 0 off, 1 on; write it in Auto");
-PARAMETER_NAME(SP_HI_LIM, 0x0168, "highest setpoint that can be written");
-PARAMETER_NAME(SP_LO_LIM, 0x0169, "lowest setpoint that can be written");
+PARAMETER_NAME(SP_HI_LIM, 0x0168,
+               "highest setpoint, in Cas too with the option obey-sp-limits-in-cas");
+PARAMETER_NAME(SP_LO_LIM, 0x0169,
+               "lowest setpoint, in Cas too with the option obey-sp-limits-in-cas");
 PARAMETER_NAME(SP_RATE_DN, 0x016A, "units per s by which the setpoint may fall; inf or 0 at once");
 PARAMETER_NAME(SP_RATE_UP, 0x016B, "units per s by which the setpoint may rise; inf or 0 at once");
 PARAMETER_NAME(STATUS_OPTS, 0x0178, "what a bad or uncertain value leads to");

@@ -307,6 +307,8 @@ inline constexpr InTypes REMARKS[] = {
     {"APID EPID", BUMPLESS_TYPE, "with-step: GAIN x the error of that moment comes on top"},
     {"AI EAI", FIELD_VAL, "a broken loop of 4 to 20 mA is -25 %, and stays good"},
     {"AI EAI AO", CHANNEL, "a HART loop is point 8 of its group, and needs a TBH block"},
+    {"AI EAI", CHANNEL, "the first point of slot 0.0 has number 0: read it by SMAI, CHANNEL 9"},
+    {"DI", CHANNEL, "the first point of slot 0.0 has number 0: read it by SMDI, CHANNEL 9"},
     {"STEP", OUT_D, "at an end of its travel the valve stays driven"},
     {"OSDL SSPLT", SP, "each start sets it to where the next blocks are, also when a file has it"},
     {"SSPLT", LOCKVAL, "plain-sp: BKCAL_OUT is SP even where an output cannot follow"},
