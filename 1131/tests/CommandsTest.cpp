@@ -266,6 +266,13 @@ TEST_F(DownloadTest, TheToolSeesAndSetsWhatBelongsToTheRack) {
     EXPECT_EQ(nvol1131.ucSaveMode[23], 0x0F);
     EXPECT_EQ(nvol1131.ulTypeOfRack, 2);
 
+    nvol1131.ucModuleIdHW[0] = nvol1131.ucModuleIdHW[1] = 11;
+    session("A", {0, 10});
+    result(COMMAND_MODULE_IDS, Bytes(4) + Bytes{11, 13});
+    commit();
+    EXPECT_EQ(nvol1131.ucModuleIdHW[0], 11) << "frozen inputs are not read again";
+    EXPECT_EQ(nvol1131.ucModuleIdHW[1], 0xFF);
+
     ConfModule& last = *IOSgetMIOAreaRS(MioArea::Active, 15, 3);
     last.error = SlotUsedBlock;
     last.errorPoints[1] = 4;

@@ -77,6 +77,29 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     EXPECT_EQ(B[1], BOOL_ON);
 }
 
+/// The rack has none. What the module read when it was ACTIVE before is not of now.
+TEST_F(RoleTest, AModuleCountsAsMissingWhenTheNewActiveHasLookedForIt) {
+    const auto program = wordCode("LDFF 0; STM 1; _STATUS 1,2,3,3,3,3,3,3,3,3,"
+                                  "1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1; _END");
+    CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
+    pLadder->programReplaced();
+    nvol1131.ucModuleIdDWL[0] = 13;
+    pair.is = redund::ACTIVE_RED;
+    RTOS_Sleep(500);
+    ASSERT_EQ(B[3], BOOL_ON);
+
+    pair.is = redund::STANDBY_RED;
+    nvol1131.sVar1131.ulBackgroundTime = 1000;
+    RTOS_Sleep(100);
+    B[3] = BOOL_OFF;
+    pair.is = redund::ACTIVE_RED;
+    RTOS_Sleep(1000); // one scan
+    EXPECT_EQ(B[2], BOOL_ON);
+    EXPECT_EQ(B[3], BOOL_OFF);
+    RTOS_Sleep(1000);
+    EXPECT_EQ(B[3], BOOL_ON);
+}
+
 /// The HC block may scan before the program. The outputs are those that the partner has put out.
 TEST_F(RoleTest, AStandbyIsReadyToPutOutWhatTheActiveDoes) {
     pair.is = redund::STANDBY_RED;

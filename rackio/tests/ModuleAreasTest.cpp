@@ -183,8 +183,10 @@ TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_8DI})) << "only its inputs do not";
     blocksComplete();
+    nvol1131.ucModuleIdHW[0] = 15;
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));
+    EXPECT_EQ(nvol1131.ucModuleIdHW[0], 0) << "it has no module there any more";
     EXPECT_FALSE(getFlagLadderNewDownload());
 }
 

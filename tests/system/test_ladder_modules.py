@@ -102,6 +102,44 @@ class Modules(ExampleTest):
         told = self.try_shell("qkrm-ladder download -", "module 1.3 8HartOut scale=0..1000\n_END").stderr
         self.assertIn("no instruction drives the module in slot 1.3 any more", told)
 
+    def test_a_slot_is_faulty_without_the_module_that_the_project_expects(self):
+        """That is the one of its line; of digital points, the one that was there and has them."""
+        self.shell("qkrm-rack plug 1.0 8DI && qkrm-rack plug 1.3 16DO")
+        places = [(0, 0), (0, 1), (0, 2), (0, 3), (1, 0), (1, 1), (1, 2), (1, 3)]
+        bools = [f"B{10300 + i}" for i in range(8)]
+        text = f"""
+            project PLACES
+            module 0.0 8AI
+            inputs 20 100 110 120 130
+            outputs 30 121
+            LS1 = 1
+            LS2 = 2
+            LS3 = 3
+            LDFF 0; STM 0
+            _STATUS 0,1, {",".join(name[1:] for name in bools)}, {",".join(f"{r},{s}" for r, s in places)}
+            _END"""
+        self.try_shell("qkrm-ladder download - && qkrm-ladder run", text)
+
+        def expect(faults):
+            rows = [f"{name} = {fault}" for name, fault in zip(bools, faults)]
+            self.expect(f"qkrm-ladder read {' '.join(bools)}", rows)
+
+        expect("01000111")  # 0.1 has no line, 1.1 and 1.2 are empty, and 1.3 has outputs
+        for place, type in {"1.1": "16DI", "1.2": "8DI4DO", "1.3": "16DI"}.items():
+            self.shell(f"qkrm-rack plug {place} {type}")
+        expect("01000000")
+        for place, type in {"0.0": "4AO", "0.2": "8DI", "1.0": "16DI"}.items():
+            self.shell(f"qkrm-rack plug {place} {type}")
+        expect("11101000")
+        self.shell("qkrm-rack remove 0.3 && qkrm-rack remove 1.2")
+        expect("11111010")
+        self.try_shell("qkrm-ladder download -", text)
+        expect("11010010")
+        self.shell("qkrm-rack plug 0.3 16DO && qkrm-rack plug 1.2 8DI4DO")
+        expect("11000000")
+        self.shell("qkrm-rack supply 1 failed")
+        expect("11001111")
+
     def test_blocks_on_the_same_digital_modules(self):
         """The tool asks the module what it has: this machine's rack file may be another's."""
 
@@ -136,7 +174,7 @@ class Modules(ExampleTest):
     def test_remote_modules(self):
         self.module.power_off()
         self.shell("qkrm-rack new remote")
-        for slot, type in enumerate(("8AI_IOR", "8AO_IOR", "16DO_IOR")):
+        for slot, type in enumerate(("8AI_IOR", "8AO_IOR", "16DO_IOR", "16DI_IOR")):
             self.shell(f"qkrm-rack plug 0.{slot} {type}")
         self.shell("qkrm-rack set 3 12mA")
         self.module.power_on()
@@ -144,12 +182,17 @@ class Modules(ExampleTest):
             module 0.0 8AI_IOR
             module 0.1 8AO_IOR scale=0..200 safe=low
             outputs 20 21
+            inputs 30
             LS1 = 100
             STC 205
             LDC 225; STM 9  # the state of that point
+            LDC 320; STM 10300
             _MAIx 0,1,{OUT},0,0; MOVFF 3,1; _MAOx 0,1,1,0,0,0,1,0,0,0,0,1""")
         self.await_number("qkrm-rack get 100", 8)
         self.expect("qkrm-rack get 205", ["on"])
+        self.expect("qkrm-ladder read B10300", ["B10300 = 0"])
+        self.shell("qkrm-rack remove 0.3")
+        self.expect("qkrm-ladder read B10300", ["B10300 = 1"])
 
     def test_long_lists_take_several_commands(self):
         types = ["8AI"] * 13 + ["4AO"] * 15 + ["8Temp"] * 9 + ["16Pul"] * 5 + ["8HartOut"] * 15

@@ -131,6 +131,28 @@ class Surprises(ExampleTest):
         seen = after(lambda: self.load(program.replace(NAIVE, "LDPEM 60\nSTM 61" + NAIVE)))
         self.assertEqual(seen["edge"], (1, 0))
 
+    def test_a_motor_stops_when_its_buttons_are_missing(self):
+        text = section("docs/ladder.md", "A stop button on a missing module does nothing")
+        recipe = "\n".join(re.findall(r"(?m)^    (.*)", text))
+        naive = "LDC 200; ORM 13; ANDC 201; ANDC 202; STM 13; STC 301"
+
+        def expect(*motors):
+            self.expect("sleep 0.5; qkrm-rack get 300; qkrm-rack get 301", motors)
+
+        self.switch("on", 201, 202)
+        self.load("\n".join(["inputs 20", "outputs 30", recipe, naive, "_END"]))
+        for _ in range(2):
+            self.switch("on", 200)
+            expect("on", "on")
+            self.switch("off", 200)
+            self.shell("qkrm-rack silence 0.2 on")
+            expect("off", "on")
+            self.switch("off", 201)
+            expect("off", "on")
+            self.switch("on", 201)
+            self.shell("qkrm-rack silence 0.2 off")
+            expect("off", "on")
+
     def goes_on_from_where_it_was(self, name):
         text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
         self.shell("qkrm-rack set 3 50%")

@@ -177,10 +177,12 @@ void CLadderHW::writeValues() {
 }
 
 void CLadderHW::activate() {
-    if (staged.ucModuleIdDWL != nvol1131.ucModuleIdDWL) {
-        nvol1131.ucModuleIdHW.fill(0xFF);
-        areModuleIdsOutdated = true;
-    }
+    // What a slot had to hold before is not read again: its points may be frozen.
+    for (std::size_t slot = 0; slot < staged.ucModuleIdDWL.size(); ++slot)
+        if (staged.ucModuleIdDWL[slot] != nvol1131.ucModuleIdDWL[slot]) {
+            nvol1131.ucModuleIdHW[slot] = 0xFF;
+            areModuleIdsOutdated = true;
+        }
     takeProgram();
     const bool keepsData = staged.isOfSameProject();
     if (staged.hasSession)

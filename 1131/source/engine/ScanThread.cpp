@@ -68,6 +68,7 @@ void pass() {
     if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution)
         return pLadder->Run_Ladder();
     IOSLadderBegins();
+    pLadder->areModuleIdsOutdated = true;
     ladder::scanIsPutOff = false;
     if (readiness == redund::Readiness::SynchronisedStandby)
         reducedPass();

@@ -125,6 +125,8 @@ void takeIntoUse() {
     for (std::size_t place = 0; place < next.size(); ++place) {
         switchOffGroupsLeft(place, before[place].type, next[place].type);
         saveOutputsLeft(before[place], next[place], place);
+        if (!(next[place].clients & IO_LADDER)) // to the ladder no module answers there
+            GetModuleIDNotReady(place / IO_SLOTS, place % IO_SLOTS);
     }
     IOSSwapMIOArea();
 }

@@ -104,6 +104,23 @@ std::optional<std::uint16_t> moduleNamedBy(const Project& project, const Operand
     return static_cast<std::uint16_t>(value->second - value->second % POINTS_OF_SLOT);
 }
 
+/// The module that the groups of a slot need: the one that is there, if it has them. Else it is one
+/// with 16 points, as the first group alone does not tell.
+backplane::ModuleType digitalModule(const std::map<std::uint16_t, Group>& groups,
+                                    std::uint16_t first, const backplane::Rack& declared) {
+    using enum backplane::ModuleType;
+    const auto second = groups.find(first + 1);
+    const bool fits = objection(declared, {}, first, groups.at(first).output).empty() &&
+                      (second == groups.end() ||
+                       objection(declared, {}, second->first, second->second.output).empty());
+    const IOChannel place(static_cast<std::uint16_t>(first * POINTS));
+    if (fits)
+        return declared.plugged(place.rack, place.slot);
+    if (groups.at(first).output)
+        return DO16;
+    return second != groups.end() && second->second.output ? DI8DO4 : DI16;
+}
+
 bool usesModule(const Project& project, std::uint16_t code) {
     return std::ranges::any_of(operandsOf(project), [&](const Operand& operand) {
         return moduleNamedBy(project, operand) == code;
@@ -172,8 +189,11 @@ void completeModules(Project& project, const backplane::Rack& declared) {
     const bool allHaveTwo = declared.kind() == backplane::Kind::Remote;
     const auto named = project.groups;
     for (const auto& [number, group] : named) {
+        if (number % 10 != 0)
+            continue;
+        project.modules.digital[number * POINTS] = digitalModule(named, number, declared);
         const unsigned second = (number + 1) * POINTS;
-        if (number % 10 == 0 && (allHaveTwo || declared.unitOf(second) == backplane::Unit::Bit))
+        if (allHaveTwo || declared.unitOf(second) == backplane::Unit::Bit)
             project.groups.emplace(
                 number + 1,
                 Group{allHaveTwo ? group.output : declared.isOutput(second), group.line});

@@ -19,8 +19,9 @@ void warnOfDroppedOutputs(const Project& before, const Project& project);
 /// Warns of instructions whose module the project does not declare: their outputs stay as they are.
 void warnOfUndeclaredModules(const Project& project);
 
-/// Declares both groups of a module of which the project names the first. The module would take it
-/// for another type, and the function blocks may have declared what it is.
+/// Finds the types of the digital modules, and declares both groups of one of which the project
+/// names the first. The module would take it for another type, and the function blocks may have
+/// declared what it is.
 void completeModules(Project& project, const backplane::Rack& declared);
 
 /// Warns of the project's groups, points and modules that the rack does not have as such.

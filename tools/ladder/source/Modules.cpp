@@ -293,6 +293,22 @@ void sendType(Link& link, const RackModules& modules, ModuleType type,
     });
 }
 
+/// What _STATUS compares the slots with. One that the project does not name is faulty to it.
+void sendIdentifications(Link& link, const RackModules& modules) {
+    constexpr std::uint8_t NONE = 0xFE; // which no slot shows, not even an empty one
+    std::array<std::uint8_t, IO_RACKS * IO_LOCAL_SLOTS> expected;
+    expected.fill(NONE);
+    const auto expect = [&](std::uint16_t code, ModuleType type) {
+        const IOChannel place(code);
+        expected[place.rack * IO_LOCAL_SLOTS + place.slot] = identificationOf(type);
+    };
+    for (const auto& [code, module] : modules.byCode)
+        expect(code, module.type);
+    for (const auto& [code, type] : modules.digital)
+        expect(code, type);
+    link.command(COMMAND_MODULE_IDS, Bytes(4).add(expected));
+}
+
 } // namespace
 
 void parseModule(std::istream& words, int line, RackModules& modules) {
@@ -346,6 +362,7 @@ void sendModules(Link& link, const RackModules& modules) {
     using HartIn = formats::WithScales<formats::HartIn>;
     using HartOut = formats::WithScales<formats::HartOut>;
     link.command(COMMAND_TYPE_OF_RACK, link.command(COMMAND_READ_RACK_KIND));
+    sendIdentifications(link, modules);
     sendLocalAnalog(link, modules);
     sendType<formats::RemoteIn>(link, modules, AI8_REMOTE, COMMAND_REMOTE_ANALOG_IN, 12);
     sendType<formats::RemoteOut>(link, modules, AO8_REMOTE, COMMAND_REMOTE_ANALOG_OUT, 8);

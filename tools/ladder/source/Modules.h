@@ -36,6 +36,8 @@ struct RackModule {
 struct RackModules {
     std::map<std::uint16_t, RackModule> byCode; ///< rack x 1000 + slot x 100
     std::optional<std::uint16_t> last;          ///< that the text has named
+    /// Likewise, those that the project's digital points need.
+    std::map<std::uint16_t, backplane::ModuleType> digital;
 };
 
 /// Take the words behind "module" and "channel".

@@ -127,7 +127,6 @@ private:
 
 /// Puts a new module of that type in the place.
 void powerOn(Module& module, ModuleType type);
-std::uint8_t identificationOf(ModuleType type);
 std::uint8_t readModule(Module& module, std::uint8_t offset);
 void writeModule(Module& module, std::uint8_t offset, std::uint8_t value);
 /// The status bit of the selected module: not ready, or for an 8AI module data available.

@@ -46,6 +46,7 @@ enum class ModuleType : std::uint8_t {
 std::optional<ModuleType> typeNamed(std::string_view name);
 /// The type that shows this identification byte to a controller, or none.
 std::optional<ModuleType> typeIdentifiedBy(std::uint8_t identification);
+std::uint8_t identificationOf(ModuleType type);
 const char* nameOf(ModuleType type);
 std::vector<ModuleType> moduleTypes();
 constexpr bool isRemote(ModuleType type) {
