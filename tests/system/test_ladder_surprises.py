@@ -140,7 +140,7 @@ class Surprises(ExampleTest):
             self.expect("sleep 0.5; qkrm-rack get 300; qkrm-rack get 301", motors)
 
         self.switch("on", 201, 202)
-        self.load("\n".join(["inputs 20", "outputs 30", recipe, naive, "_END"]))
+        self.load(recipe.replace("_END", f"{naive}\n_END"))
         for _ in range(2):
             self.switch("on", 200)
             expect("on", "on")
