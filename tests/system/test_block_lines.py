@@ -151,6 +151,10 @@ class BlockLines(ExampleTest):
         self.assertEqual(self.read(limits), 4 * ["450"])
         wrong = lines.replace("450", "600", 1)
         self.refuse(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {wrong}") + new, "line 17: .*out of range")
+        wrong = lines.replace("PV_SCALE = 500", "PV_SCALE = 400")
+        self.refuse(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {wrong}") + new, "line 17: .*beyond the new scale")
+        wrong = new.replace("NEW", "NEWER").replace("450", "90").replace("PV_SCALE = 500", "PV_SCALE = 50")
+        self.refuse(PLANT + wrong, "line 32: .*beyond the new scale")
 
     def test_a_constant_comes_when_its_input_has_lost_its_source(self):
         links = "link TT.OUT VOTE.IN_1\nlink SUM.OUT_D1 BATCH.RESET_IN\n"
@@ -222,15 +226,16 @@ class BlockLines(ExampleTest):
                 self.assertEqual(self.read(names), values)
 
     def test_the_file_of_before_brings_back_what_a_block_takes_only_out_of_service(self):
-        """Also when it had another type, or a tool has died with either file. All else stays, and is
-        named."""
+        """Also when it had another type, or a tool has died with either file. A limit goes with its scale.
+        All else stays, and is named."""
         plain = devices(M3=300, T3=1)
-        lines = "\n  OUT_SCALE.UNITS_INDEX = 1010\n  L_TYPE = 2\n  PV_FTIME = 5"
+        lines = "\n  OUT_SCALE.UNITS_INDEX = 1010\n  L_TYPE = 2\n  HI_LIM = 9\n  PV_FTIME = 5"
         changed = plain.replace("AI at 50", f"AI at 50{lines}").replace("DO at 60", "DO at 60\n  IO_OPTS = 1")
         changed = changed.replace("16DO", "16DO\n  IO_TYPE_R1 = 8AI")
-        names = "T3.OUT_SCALE T3.L_TYPE M3.IO_OPTS RACK.IO_TYPE_R1"
+        names = "T3.OUT_SCALE T3.L_TYPE T3.HI_LIM M3.IO_OPTS RACK.IO_TYPE_R1"
         self.download(plain)
         values = self.read(names)
+        self.refuse(plain.replace("  IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n", ""), "M3: no HC block declares a module")
         for file in changed, changed.replace("T3 AI", "T3 EAI"):
             with self.subTest(file=file):
                 self.download(file)

@@ -272,6 +272,26 @@ class BlocksTool(ExampleTest):
             ),
         )
 
+    def test_new_blocks_that_stay_out_of_service_are_named(self):
+        *named, _ = self.shell("qkrm-blocks download -", """
+            device T 1
+            block R HC
+            IO_TYPE_R0 = 8AI
+            MODE_BLK.TARGET = Auto
+            block A AI at 0
+            CHANNEL = 0
+            MODE_BLK.TARGET = Auto
+            block B PID at 5
+            block C PID
+            MODE_BLK.TARGET = Auto
+            block D PID at 10
+            MODE_BLK.TARGET = OOS
+            block E SMAI at 15
+            CHANNEL = 9
+            MODE_BLK.TARGET = Auto""").splitlines()
+        reasons = ["CHANNEL = 0 is no terminal", "it has no line for MODE_BLK.TARGET", "it is in no schedule"]
+        self.assertEqual(named, [f"{tag} stays out of service: {why}" for tag, why in zip("ABC", reasons)])
+
     def test_a_written_value_that_a_block_makes_another_is_named(self):
         """One that is rounded, an order, and what changes by itself are none."""
         self.shell("qkrm-blocks download -", "device T 1\nblock C PID at 0\nblock M MBCF")

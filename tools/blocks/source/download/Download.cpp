@@ -12,7 +12,8 @@
 //    that follows such an input in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
-// A download that is broken off can be repeated from wherever it ended.
+// A download that is broken off can be repeated from wherever it ended. README.md beside this file
+// lists all rules, and the tests that hold them.
 
 #include "download/Download.h"
 
@@ -151,6 +152,7 @@ private:
     void change() {
         findBlocks();
         compareSettings();
+        requireModules();
         planWires();
         requireOrder();
         makeBlocks();
@@ -388,6 +390,26 @@ private:
     /// Whether an input or output is on or off.
     bool isDiscrete(std::uint32_t index) {
         return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
+    }
+
+    /// Refuses the HC block when its lists have lost a module that blocks use, before these miss
+    /// it.
+    void requireModules() {
+        const auto rack = std::ranges::find(
+            _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
+        if (rack == _strategy.blocks.end())
+            return;
+        const Place& declaring = _places[static_cast<std::size_t>(rack - _strategy.blocks.begin())];
+        for (const Place& place : _places) {
+            if (!declaring.settings || !place.block)
+                continue;
+            const std::uint16_t channel =
+                place.wanted->channel.value_or(channelOf(_session, *place.block));
+            if (const std::string misfit =
+                    misfitIn(declaring.settings->wanted(), *place.wanted->type, channel);
+                !misfit.empty())
+                throw Failure(tools::atLine(rack->line, place.wanted->tag + ": " + misfit));
+        }
     }
 
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete

@@ -173,10 +173,10 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
                 forLine(setting.line,
                         [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
         }
+    requireLimits();
     if (isNew)
         return;
     requireSetpoint(block);
-    requireLimits();
     keepTemperature(site, block);
     const State state = site.notes.stateOf(block);
     const bool isLeft = // by downloads, or to a person who has ended its wait
@@ -208,32 +208,39 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
 }
 
 /// The lines of a file, and where one of before has gone that was the file's alone, what a new
-/// block has there.
+/// block has there. So have limits that lie on another scale now.
 Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before) {
     Sample sample(*wanted.type);
     const std::vector<Setting> lines = wanted.settings;
-    for (Setting left : _site.notes.leftBy(before, linesIn(*before.type, wanted))) {
-        const std::optional<Item> item = itemIn(*wanted.type, left.item);
-        if (!item)
-            continue;
-        left.item = *item;
-        Buffer next = joined(sample.value(item->relativeIndex)), present = next;
-        replace(present, *item, left.value);
+    const auto isOtherScale = [&](const Setting& one) {
+        const std::optional<Item> item = itemIn(*before.type, one.item);
+        return item && item->parameter->type == &blocks::TypeOf<blocks::Scale>::value &&
+               _site.session.read(before.objectOf(*item)) != one.value;
+    };
+    std::vector<Setting> left;
+    for (const Setting& one : _site.notes.leftBy(before, linesIn(*before.type, wanted)))
+        if (const std::optional<Item> item = itemIn(*wanted.type, one.item))
+            left.push_back({wanted.line, *item, one.value, 0});
+    std::ranges::stable_partition( // scales before limits
+        left, [&](const Setting& one) { return isMeaning(sample, one.item); });
+    for (Setting& one : left) {
+        const Item& item = one.item;
+        Buffer next = joined(sample.value(item.relativeIndex)), present = next;
+        replace(present, item, one.value);
         for (const Setting& line : lines)
-            if (line.item.relativeIndex == item->relativeIndex) {
+            if (line.item.relativeIndex == item.relativeIndex) {
                 replace(present, line.item, line.value);
                 replace(next, line.item, line.value);
             }
         if (present == next)
             continue;
-        if (isMeaning(sample, *item)) {
-            const auto first = next.begin() + item->parameter->type->range(item->element).offset;
-            std::copy_n(first, left.value.size(), left.value.begin());
-            left.line = wanted.line;
-            left.named = 0;
-            wanted.settings.push_back(left);
+        if (isMeaning(sample, item) || (sample.isOnScale(item.relativeIndex) &&
+                                        std::ranges::any_of(wanted.settings, isOtherScale))) {
+            const auto first = next.begin() + item.parameter->type->range(item.element).offset;
+            std::copy_n(first, one.value.size(), one.value.begin());
+            wanted.settings.push_back(one);
         } else {
-            _leftBehind.push_back(left);
+            _leftBehind.push_back(one);
         }
     }
     return wanted;
@@ -520,7 +527,8 @@ bool Settings::isBeyondScale(const Item& item, const Buffer& value,
     return sample.isOutOfRange(item.relativeIndex, value);
 }
 
-/// A limit that the block has already is refused as well, where a new one would refuse it.
+/// Refuses a limit that lies on the scale of before and beyond the next one. The block has it by
+/// now, or may take it before the scale.
 void Settings::requireLimits() const {
     const auto isScale = [](const Line& line) {
         return line.duty == Duty::Write && hasLimits(line.setting.item);
@@ -528,7 +536,8 @@ void Settings::requireLimits() const {
     if (std::ranges::none_of(_lines, isScale))
         return;
     for (const auto& [setting, duty] : _lines)
-        if (const Item& item = setting.item; isSettled(item) && item.element == 0 &&
+        if (const Item& item = setting.item; duty != Duty::Leave && isSettled(item) &&
+                                             item.element == 0 &&
                                              !isBeyondScale(item, setting.value, {}) &&
                                              isBeyondScale(item, setting.value, _wanted.settings))
             forLine(setting.line, [&] {

@@ -56,4 +56,11 @@ std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOCha
     return std::nullopt;
 }
 
+std::string misfitIn(const Strategy::Block& declaring, const blocks::BlockType& block,
+                     std::uint16_t channel) {
+    const std::optional<std::uint8_t> type = typeIn(declaring, IOChannel(channel));
+    const bool isTold = type && (hasLoop(block) ? *type == IO_NONE : !isHartType(*type));
+    return channel != 0 && isTold ? misfitOf(block, IOChannel(channel), *type) : "";
+}
+
 } // namespace hsehost

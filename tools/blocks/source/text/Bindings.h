@@ -35,5 +35,9 @@ std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
                      std::uint8_t moduleType);
 /// The module type that an HC block's lines declare for the channel's slot, if any.
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
+/// Why a block of the type cannot have the channel when these are the HC block's lines, as far as
+/// they tell; empty where it may.
+std::string misfitIn(const Strategy::Block& declaring, const blocks::BlockType& block,
+                     std::uint16_t channel);
 
 } // namespace hsehost

@@ -181,6 +181,13 @@ std::string Sample::range(std::uint16_t relativeIndex) {
                     : "";
 }
 
+bool Sample::isOnScale(std::uint16_t relativeIndex) {
+    if (!numbersOf(*_block.type.find(relativeIndex)->type))
+        return false;
+    const std::optional<Limits> limits = findLimits(relativeIndex);
+    return limits && !rangeOnScale(relativeIndex, *limits).empty();
+}
+
 bool Sample::isWrittenIn(std::uint16_t relativeIndex, std::uint8_t mode) {
     blocks::ModeBlock& modes = _block.staticArea.mode;
     modes.target = modes.actual = mode;

@@ -256,16 +256,13 @@ private:
             _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
         for (const Strategy::Block& block : _strategy.blocks)
             for (const auto& [line, item, value, named] : block.settings) {
-                if (!isBinding(item) || answered<be16>(value) == 0)
-                    continue;
-                const IOChannel channel(answered<be16>(value));
-                const auto type = rack == _strategy.blocks.end() ? std::optional(IO_NONE)
-                                                                 : typeIn(*rack, channel);
-                const bool isPoint = item.parameter->name == blocks::names::CHANNEL;
-                if (type && (isPoint ? !isHartType(*type) : *type == IO_NONE))
-                    if (const std::string misfit = misfitOf(*block.type, channel, *type);
-                        !misfit.empty())
-                        throw Failure(tools::atLine(line, misfit));
+                const std::uint16_t channel = isBinding(item) ? answered<be16>(value) : be16(0);
+                const std::string misfit =
+                    rack != _strategy.blocks.end() ? misfitIn(*rack, *block.type, channel)
+                    : channel != 0 ? misfitOf(*block.type, IOChannel(channel), IO_NONE)
+                                   : "";
+                if (!misfit.empty())
+                    throw Failure(tools::atLine(line, misfit));
             }
     }
 
