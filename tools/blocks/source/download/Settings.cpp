@@ -4,7 +4,6 @@
 #include "download/Formula.h"
 #include "module/Refusals.h"
 #include "text/Bindings.h"
-#include "text/Sample.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
@@ -506,15 +505,16 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     if (element != 0 || ordinal != 0 || isBinding(setting.item))
         return false;
+    Sample sample(*_block.type);
+    giveScales(sample, {});
     const bool isLost = isNarrower(setting.item, present, setting.value) ||
-                        isBeyondScale(setting.item, present, {});
-    return isLost && !isBeyondScale(setting.item, setting.value, _wanted.settings);
+                        sample.isOutOfRange(relativeIndex, present);
+    giveScales(sample, _wanted.settings);
+    return isLost && !sample.isOutOfRange(relativeIndex, setting.value);
 }
 
-/// Whether the block never takes the value, with the scales that it has and those of the lines.
-bool Settings::isBeyondScale(const Item& item, const Buffer& value,
-                             const std::vector<Setting>& lines) const {
-    Sample sample(*_block.type);
+/// Gives a sample the scales that the block has, and those of the lines.
+void Settings::giveScales(Sample& sample, const std::vector<Setting>& lines) const {
     for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i) {
         if (one->type != &blocks::TypeOf<blocks::Scale>::value)
             continue;
@@ -524,7 +524,6 @@ bool Settings::isBeyondScale(const Item& item, const Buffer& value,
                 replace(scale, line.item, line.value);
         sample.set(i, scale);
     }
-    return sample.isOutOfRange(item.relativeIndex, value);
 }
 
 /// Refuses a limit that lies on the scale of before and beyond the next one. The block has it by
@@ -535,13 +534,16 @@ void Settings::requireLimits() const {
     };
     if (std::ranges::none_of(_lines, isScale))
         return;
+    Sample present(*_block.type), next(*_block.type);
+    giveScales(present, {});
+    giveScales(next, _wanted.settings);
     for (const auto& [setting, duty] : _lines)
-        if (const Item& item = setting.item; duty != Duty::Leave && isSettled(item) &&
-                                             item.element == 0 &&
-                                             !isBeyondScale(item, setting.value, {}) &&
-                                             isBeyondScale(item, setting.value, _wanted.settings))
-            forLine(setting.line, [&] {
-                throw Failure(fullNameOf(item) + " = " + textOf(item, setting.value) +
+        if (const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+            duty != Duty::Leave && isSettled(setting.item) && element == 0 &&
+            !present.isOutOfRange(relativeIndex, setting.value) &&
+            next.isOutOfRange(relativeIndex, setting.value))
+            forLine(setting.line, [&, &item = setting.item, &value = setting.value] {
+                throw Failure(fullNameOf(item) + " = " + textOf(item, value) +
                               " would be beyond the new scale");
             });
 }

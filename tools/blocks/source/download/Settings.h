@@ -10,6 +10,7 @@
 #pragma once
 
 #include "download/Site.h"
+#include "text/Sample.h"
 
 namespace hsehost {
 
@@ -89,8 +90,7 @@ private:
     Duty dutyFor(const Setting& setting, bool isKnown) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
-    bool isBeyondScale(const Item& item, const Buffer& value,
-                       const std::vector<Setting>& lines) const;
+    void giveScales(Sample& sample, const std::vector<Setting>& lines) const;
     void requireLimits() const;
     bool write(const Setting& setting, bool isAgain);
     bool send(const Setting& setting);
