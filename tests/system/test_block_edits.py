@@ -264,11 +264,13 @@ def latched():
 
 
 def delayed():
-    """A motor that stands, and a lamp that is on. A pulse would put that off."""
+    """A motor that stands, and a lamp that is on, get one timer or two. A pulse would put the lamp off."""
     output, input = random.choice([("GATE.OUT_D", "FAN.CAS_IN_D"), ("READY.OUT_D", "LAMP.CAS_IN_D")])
-    timer = block("DELAY STIME at 100", f"TIMER_TYPE = {random.randrange(6)}", "TIMER_SP = 3")
-    links = f"link {output} DELAY.IN_D1\nlink DELAY.OUT_D {input}\n"
-    return [(f"link {output} {input}\n", f"{timer}\n{links}")]
+    tags, timers, links = ["DELAY", "SECOND"][: random.choice([1, 2])], "", ""
+    for tag, source in zip(tags, [output, "DELAY.OUT_D"]):
+        timers += block(f"{tag} STIME at 100", f"TIMER_TYPE = {random.randrange(6)}", "TIMER_SP = 3")
+        links += f"link {source} {tag}.IN_D1\n"
+    return [(f"link {output} {input}\n", f"{timers}\n{links}link {tags[-1]}.OUT_D {input}\n")]
 
 
 def without(*tags):

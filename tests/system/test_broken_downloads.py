@@ -279,6 +279,21 @@ class BrokenDownloads(ExampleTest):
                     self.assertEqual({value & 2 for value in outputs}, {0, 2})
                     self.expect("qkrm-blocks read DELAY.TIMER_SP", ["... = 2"])
 
+    def test_a_motor_stands_though_a_new_timer_has_more_to_do_than_to_delay(self):
+        """One that inverts starts it in its time. What a new latch keeps must not come from a new timer."""
+        timer = "block DELAY STIME at 60\n  TIMER_SP = 60\n  MODE_BLK.TARGET = Auto\n  "
+        to_latch = LATCH.split("link")[0] + "link DELAY.OUT_D LATCH.SET_IN\nlink STOP.OUT_D LATCH.RESET_IN\n"
+        for settings, links in (
+            ("TIMER_TYPE = 3\n  INVERT_OPTS = 1\n", "link DELAY.OUT_D PUMP.CAS_IN_D\n"),
+            ("TIMER_TYPE = 4\n", to_latch + "link LATCH.OUT_D PUMP.CAS_IN_D\n"),
+        ):
+            with self.subTest(settings):
+                self.shell("qkrm-blocks download -", MOTOR + "link START.OUT_D PUMP.CAS_IN_D\n")
+                self.expect("qkrm-blocks read PUMP.CAS_IN_D", ["... = Good... 0"])
+                file = f"{MOTOR}{timer}{settings}link START.OUT_D DELAY.IN_D1\n{links}"
+                self.shell("qkrm-blocks download -", file)
+                self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), "off\n")
+
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
         self.start_loop()
         relay, download_and_die = self.dying_tool()

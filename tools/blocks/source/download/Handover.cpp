@@ -298,28 +298,59 @@ void Handover::feedFirst(Wire& wire) {
     wire.isLate = true;
 }
 
-/// Whether it is a timer that comes into a link: its only source, but for what resets it, is the
-/// one that something behind it has until now.
-bool Handover::isTimerInLink(const Block& block) const {
-    const std::uint32_t reset = block.index + block.type->indexOf(RESET_IN);
-    std::set<std::uint32_t> sources, before;
-    for (const Wire& wire : _wires) {
-        const std::uint32_t input = inputOf(wire.link);
-        const LinkObject* const present = _site.wiring.sourceOf(input);
-        if (block.has(input) && input != reset)
-            sources.insert(sourceIn(wire.link));
-        else if (block.has(wire.link.localIndex) && present)
-            before.insert(sourceIn(*present));
+/// Whether a new block only delays what its inputs tell. A pulse, or what turns that, moves what is
+/// behind it anyway, and has to do so in its time.
+bool Handover::isNewDelay(const Block& block) const {
+    constexpr std::uint8_t ANY = 1,
+                           PULSE = 6; // of COMB_TYPE and TIMER_TYPE, as the first to compare
+    const auto valueOf = [&]<typename Value>(const blocks::ParameterName& name, Value) {
+        return _site.session.read<Value>(application(block.index + block.type->indexOf(name)));
+    };
+    return isNew(block.index) && block.type->indexOf(TIMER_SP) != 0 &&
+           valueOf(INVERT_OPTS, blocks::bits16()) == 0 &&
+           valueOf(COMB_TYPE, std::uint8_t()) <= ANY && valueOf(TIMER_TYPE, std::uint8_t()) < PULSE;
+}
+
+/// Whether a new delay comes into a link: its only source, but for what resets it, is the one that
+/// something behind it has until now. There may be other new blocks between, and delays before it.
+bool Handover::isDelayInLink(const Block& delay) const {
+    const LinkObject* source = nullptr;
+    const Block* first = &delay;
+    for (std::size_t passed = 0; first && passed < _places.size(); ++passed) {
+        const std::uint32_t reset = first->index + first->type->indexOf(RESET_IN);
+        std::map<std::uint32_t, const LinkObject*> sources;
+        for (const Wire& wire : _wires)
+            if (const std::uint32_t input = inputOf(wire.link); first->has(input) && input != reset)
+                sources[sourceIn(wire.link)] = &wire.link;
+        if (sources.size() != 1)
+            return false;
+        source = sources.begin()->second;
+        const Place* const giver =
+            source->service == LinkService::Local ? placeOf(source->localIndex) : nullptr;
+        first = giver && isNewDelay(*giver->block) ? &*giver->block : nullptr;
     }
-    return block.type->indexOf(TIMER_SP) != 0 && sources.size() == 1 &&
-           before.contains(*sources.begin());
+    std::vector<std::uint32_t> behind{delay.index};
+    for (std::size_t i = 0; i < behind.size(); ++i)
+        for (const Wire& wire : _wires) {
+            const std::uint32_t input = inputOf(wire.link);
+            const Place* const fed = placeOf(input);
+            if (!fed || !_site.application.owner(behind[i])->has(wire.link.localIndex))
+                continue;
+            const LinkObject* const present = _site.wiring.sourceOf(input);
+            if (present && sourceIn(*present) == sourceIn(*source))
+                return true;
+            if (fed->isNew && std::ranges::count(behind, fed->block->index) == 0)
+                behind.push_back(fed->block->index);
+        }
+    return false;
 }
 
 void Handover::prepareStart() {
     for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
         if (!isNew)
             continue;
-        if (const auto time = block->type->indexOf(isTimerInLink(*block) ? TIMER_SP : PV_FTIME)) {
+        if (const auto time = block->type->indexOf(
+                isNewDelay(*block) && isDelayInLink(*block) ? TIMER_SP : PV_FTIME)) {
             const Object object = application(block->index + time);
             const Buffer value = _site.session.read(object);
             _site.session.write(object, Buffer(value.size()));

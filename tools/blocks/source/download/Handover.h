@@ -49,7 +49,7 @@ public:
     /// before the file's starting values.
     void begin();
     /// When new blocks have their settings, and before they are in service: lets them take their
-    /// first values unfiltered, and timers in a link without a delay. A new controller may run at
+    /// first values unfiltered, and delays in a link at once. A new controller may run at
     /// once, where a download that was broken off has scheduled its place, so its setpoint is
     /// remembered.
     void prepareStart();
@@ -99,7 +99,8 @@ private:
     std::set<std::uint32_t> followedInputs() const;
     bool isOff(std::uint32_t index) const;
     void feedFirst(Wire& wire);
-    bool isTimerInLink(const Block& block) const;
+    bool isNewDelay(const Block& block) const;
+    bool isDelayInLink(const Block& delay) const;
     void startFilters();
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
