@@ -393,16 +393,17 @@ class BlockEdits(ExampleTest):
         self.await_steady("qkrm-blocks read LT.OUT.VALUE", 45, 0.1)
 
     def tear(self, text):
-        """A download whose tool dies at any moment."""
-        tool = subprocess.Popen(
-            "exec qkrm-blocks download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
-        )
+        """A download whose tool dies at any moment. Answers what it has named until then."""
+        pipes = dict.fromkeys(["stdin", "stdout"], subprocess.PIPE)
+        tool = subprocess.Popen("exec qkrm-blocks download - 2>&1", **pipes, **self.options())
         tool.stdin.write(text)
         tool.stdin.close()
         time.sleep(3 * random.random())
         tool.kill()
         tool.wait()
         time.sleep(3 * random.random() ** 3)
+        with tool.stdout:
+            return tool.stdout.read()
 
     def outputs(self, trace):
         """What has been written to each valve, in %, and to the motors."""
@@ -424,8 +425,7 @@ class BlockEdits(ExampleTest):
     def download(self, text):
         trace = Trace(self, wait=False)
         time.sleep(0.5)
-        if random.random() < 0.3:
-            self.tear(text)
+        torn = self.tear(text) if random.random() < 0.3 else ""
         said = self.shell("qkrm-blocks download -", text)
         status = self.shell("qkrm-blocks read 1200.RES_STATUS").split()[2]
         self.assertFalse(int(status, 16) & ANNOUNCED, "the download has ended")
@@ -437,7 +437,7 @@ class BlockEdits(ExampleTest):
             limit = 0 if name.startswith("motors") else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
         self.assert_says_all(text, said)
-        return said
+        return torn + said
 
     def assert_says_all(self, text, said):
         """Every line is in force or named, and the same file again changes nothing."""

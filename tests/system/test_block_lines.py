@@ -269,8 +269,10 @@ class BlockLines(ExampleTest):
         divided = divided.replace("SUM FMTH at 40", "SUM FMTH at 40\n  ALERT_KEY = 50")
         self.download(divided)
         self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 0", "... = 3 (running)"])
-        self.download(divided.replace("1 / AI1", "5"))
-        self.expect(value, ["... = 5"])
+        longer = PLANT.replace(formula, f"{formula}\n  EXPRESSION_2 = AO1 = 7")
+        for file, sum in (longer, "7"), (PLANT, "3"):
+            self.download(file)
+            self.expect(f"{value} SUM.OP_CMD_FMTH", [f"... = {sum}", "... = 3 (running)"])
 
     def test_a_temperature_has_the_units_of_the_block_that_reads_it(self):
         value = "qkrm-blocks read TT.OUT"

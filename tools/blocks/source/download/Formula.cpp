@@ -30,6 +30,10 @@ int lineOfError(Session& session, const Block& block, const Strategy::Block& wan
 
 } // namespace
 
+bool isOfFormula(const Item& item) {
+    return std::string_view(item.parameter->name.text).starts_with("EXPRESSION_");
+}
+
 bool startsFormula(const Item& item) {
     return item.parameter->name == blocks::names::OP_CMD_FMTH;
 }

@@ -6,6 +6,8 @@
 
 namespace hsehost {
 
+/// Whether the parameter is a line of the program.
+bool isOfFormula(const Item& item);
 /// Whether the parameter is the command.
 bool startsFormula(const Item& item);
 /// Whether the block is one whose program runs.

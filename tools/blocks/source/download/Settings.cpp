@@ -207,7 +207,8 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
 }
 
 /// The lines of a file, and where one of before has gone that was the file's alone, what a new
-/// block has there. So have limits that lie on another scale now.
+/// block has there. So have limits that lie on another scale now, and the lines of a formula, which
+/// is one program.
 Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before) {
     Sample sample(*wanted.type);
     const std::vector<Setting> lines = wanted.settings;
@@ -233,8 +234,9 @@ Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before)
             }
         if (present == next)
             continue;
-        if (isMeaning(sample, item) || (sample.isOnScale(item.relativeIndex) &&
-                                        std::ranges::any_of(wanted.settings, isOtherScale))) {
+        if (isMeaning(sample, item) || isOfFormula(item) ||
+            (sample.isOnScale(item.relativeIndex) &&
+             std::ranges::any_of(wanted.settings, isOtherScale))) {
             const auto first = next.begin() + item.parameter->type->range(item.element).offset;
             std::copy_n(first, one.value.size(), one.value.begin());
             wanted.settings.push_back(one);
