@@ -480,7 +480,7 @@ class BlockEdits(ExampleTest):
     def test_moves_no_output_that_the_file_does_not_ask_for(self):
         """The second and third edit of a file may come with the first one, or after it."""
         self.start_plant()
-        edits = int(os.environ.get("EDITS", 4))
+        edits, said = int(os.environ.get("EDITS", 4)), ""
         while edits > 0:
             names, files = random.sample(list(EDITS), random.choice([1, 1, 2, 3])), [PLANT]
             edits -= len(names)
@@ -492,7 +492,7 @@ class BlockEdits(ExampleTest):
                     del files[1:-1]
             self.shell(f"qkrm-blocks write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
             time.sleep(1)  # until the valves are there
-            settings, said = self.all_settings(), ""
+            settings = self.all_settings()
             for step, file in enumerate([*files[1:], PLANT]):
                 with self.subTest(names, step=step, text=file):
                     before = self.positions()

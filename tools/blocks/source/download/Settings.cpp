@@ -528,8 +528,8 @@ void Settings::giveScales(Sample& sample, const std::vector<Setting>& lines) con
     }
 }
 
-/// Refuses a limit that lies on the scale of before and beyond the next one. The block has it by
-/// now, or may take it before the scale.
+/// Refuses a line whose limit lies on the scale of before and beyond the next one. The block has it
+/// by now, or may take it before the scale.
 void Settings::requireLimits() const {
     const auto isScale = [](const Line& line) {
         return line.duty == Duty::Write && hasLimits(line.setting.item);
@@ -541,7 +541,7 @@ void Settings::requireLimits() const {
     giveScales(next, _wanted.settings);
     for (const auto& [setting, duty] : _lines)
         if (const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
-            duty != Duty::Leave && isSettled(setting.item) && element == 0 &&
+            duty != Duty::Leave && setting.named != 0 && isSettled(setting.item) && element == 0 &&
             !present.isOutOfRange(relativeIndex, setting.value) &&
             next.isOutOfRange(relativeIndex, setting.value))
             forLine(setting.line, [&, &item = setting.item, &value = setting.value] {
