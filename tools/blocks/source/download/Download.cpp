@@ -400,11 +400,13 @@ private:
         if (rack == _strategy.blocks.end())
             return;
         const Place& declaring = _places[static_cast<std::size_t>(rack - _strategy.blocks.begin())];
+        if (!declaring.settings)
+            return;
         for (const Place& place : _places) {
-            if (!declaring.settings || !place.block)
+            if (!place.block)
                 continue;
             const std::uint16_t channel =
-                place.wanted->channel.value_or(channelOf(_session, *place.block));
+                place.wanted->channel ? *place.wanted->channel : channelOf(_session, *place.block);
             if (const std::string misfit =
                     misfitIn(declaring.settings->wanted(), *place.wanted->type, channel);
                 !misfit.empty())

@@ -301,14 +301,13 @@ void Handover::feedFirst(Wire& wire) {
 /// Whether a new block only delays what its inputs tell. A pulse, or what turns that, moves what is
 /// behind it anyway, and has to do so in its time.
 bool Handover::isNewDelay(const Block& block) const {
-    constexpr std::uint8_t ANY = 1,
-                           PULSE = 6; // of COMB_TYPE and TIMER_TYPE, as the first to compare
-    const auto valueOf = [&]<typename Value>(const blocks::ParameterName& name, Value) {
-        return _site.session.read<Value>(application(block.index + block.type->indexOf(name)));
-    };
+    constexpr std::uint8_t ANY = 1;   // of COMB_TYPE: those above it count
+    constexpr std::uint8_t PULSE = 6; // of TIMER_TYPE: the one above it is another pulse
+    Session& session = _site.session;
     return isNew(block.index) && block.type->indexOf(TIMER_SP) != 0 &&
-           valueOf(INVERT_OPTS, blocks::bits16()) == 0 &&
-           valueOf(COMB_TYPE, std::uint8_t()) <= ANY && valueOf(TIMER_TYPE, std::uint8_t()) < PULSE;
+           session.read<blocks::bits16>(block.objectOf("INVERT_OPTS")) == 0 &&
+           session.read<std::uint8_t>(block.objectOf("COMB_TYPE")) <= ANY &&
+           session.read<std::uint8_t>(block.objectOf("TIMER_TYPE")) < PULSE;
 }
 
 /// Whether a new delay comes into a link: its only source, but for what resets it, is the one that
