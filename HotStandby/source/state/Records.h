@@ -165,6 +165,7 @@ struct StatusObject {
 };
 static_assert(sizeof(StatusObject) == 36);
 
+// L is the local module, R the remote one.
 extern Identity RedL, RedR;                ///< the own one is battery-backed
 extern ConfigurationAnalysis RedCL, RedCR; ///< the own one is battery-backed
 extern StatusObject RedLSO, RedRSO;

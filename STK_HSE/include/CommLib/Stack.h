@@ -3,7 +3,8 @@
 //
 // From below: messages, queues and timers (CommLib), endpoints and LAN redundancy (Ethernet),
 // system management (HseSmk), sessions and VCRs (HseNma), the object server (HseOd). The function
-// block shell stands above it, and the redundancy beside it.
+// block shell stands above it, and the redundancy beside it. A message, though, goes upward on its
+// way to the network, and downward on its way from there (Client.h).
 //
 // Threads: "EpRcv" receives from all sockets; an "MQueue" for each layer and a "PMQueue" for each
 // session work off their queues; "ShotQu" and "ExpTsk" serve the timers; "NmaCmd" runs deferred
