@@ -107,6 +107,11 @@ TEST(Correction, CompressibilityGoesByTheDensityAt15) {
     EXPECT_EQ(correct(metric(Crude, 20), 850, 40).compressibility, expected);
     EXPECT_EQ(correct(metric(Crude, 20, Observed), 835.5f, 40).compressibility, expected);
 
+    SLiqSettings settings = metric(Crude, 20);
+    settings.hydrometer = true; // nobody has read a given density on it
+    EXPECT_EQ(correct(settings, 863.5f, 40).compressibility,
+              correct(metric(Crude, 20), 863.5f, 40).compressibility);
+
     // what has none in table 53 goes by the given one
     for (const auto& [product, density] : {std::pair(Refined, 649.0f), {Lubricating, 799.0f}}) {
         const auto record = correct(metric(product, 20), density, 30, 1000);

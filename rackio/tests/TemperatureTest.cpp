@@ -193,6 +193,11 @@ TEST_F(TemperatureTest, TheLadderBearsThreeRequestsThatAreNotTaken) {
     }
     scan(4);
     EXPECT_EQ(ladder.failed, 0);
+    for (const std::uint8_t configuring : {0, 1}) {
+        ladder.configuring = configuring;
+        IMBPutByte(0x6F, 1, 2, 1); // what sets it up is sent again
+        EXPECT_EQ(scan(5 + configuring), (Bytes{0x60, 0x50, 0x6F, 0x5F, 0x93}));
+    }
 }
 
 TEST_F(TemperatureTest, TheLaddersUnitsReturnWhenTheBlocksLeave) {

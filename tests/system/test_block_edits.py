@@ -616,7 +616,8 @@ class BlockEdits(ExampleTest):
         lag = block("LAG SLLAG at 100", "LAG_TIME = 20")
         for loop in "FLF":
             links = f"link {loop}IC.OUT LAG.IN\nlink LAG.OUT {loop}V.CAS_IN\n"
-            self.download(file.replace(f"link {loop}IC.OUT {loop}V.CAS_IN\n", f"{lag}\n{links}"))
+            said = self.download(file.replace(f"link {loop}IC.OUT {loop}V.CAS_IN\n", f"{lag}\n{links}"))
+        self.assertIn("LAG is another SLLAG now\n", said)
 
     def test_exchanged_valves_stay_where_they_are(self):
         """Their measurements stand still: no controller has its own valve's process any more."""
@@ -813,6 +814,7 @@ class BlockEdits(ExampleTest):
         said = self.shell("qkrm-blocks download -", file.replace("EPID", "APID"))
         self.assertEqual(self.shell(values), before)
         self.assertIn("LIC.SP.VALUE stays 300, the file has 70\n", said)
+        self.assertIn("LIC is an APID now\n", said)
         self.assertIn("LIC.BIAS stays 7, the file has 5\n", said)
 
     def test_two_controllers_that_exchange_their_types_keep_their_gains(self):

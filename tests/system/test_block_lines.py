@@ -260,8 +260,9 @@ class BlockLines(ExampleTest):
     def test_a_formula_goes_on_until_the_next_one_is_right(self):
         formula = "AO1 = 1 + 2"
         value = "qkrm-blocks read SUM.OUT_1.VALUE"
-        for error in "AO1 = sqr(AI1)", "AO1 = 1 + + 2":
-            self.refuse(PLANT.replace(formula, error), "line 26: the formula has an error at word")
+        for error, place in ("AO1 = AI11 * sqr(AI1)", '6, "sqr"'), ("AO1 = 1 + + 2", "6"):
+            refusal = f"line 26: the formula has an error at word {place}: "
+            self.refuse(PLANT.replace(formula, error), refusal)
             self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 3", "... = 3 (running)"])
         divided = PLANT.replace(formula, "AO1 = 1 / AI1")
         self.download(divided)

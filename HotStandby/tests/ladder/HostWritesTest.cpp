@@ -139,6 +139,14 @@ TEST_F(HostWritesTest, ABurstAndALostWriteReachTheStandby) {
     confirmEveryWrite();
     RTOS_Sleep(5000);
     EXPECT_EQ(heard(WRITE), "01012e0000000101 0400010000000401000000 0400020000000403000000 ");
+
+    partner.onFrame = nullptr;
+    partner.heard.clear();
+    hostWrites(ladder::DATA_LS, 1, "04000000");
+    hostWrites(ladder::DATA_LS, 1, "05000000"); // while the older value is on its way
+    send(WRITE_CNF, "00000000");
+    RTOS_Sleep(1000);
+    EXPECT_EQ(heard(WRITE), "0400010000000404000000 0400010000000405000000 ");
 }
 
 TEST_F(HostWritesTest, WritesDuringAnUpdateFollowIt) {
@@ -165,6 +173,7 @@ TEST_F(HostWritesTest, AnOlderImageUndoesNoWriteAndANewerOneDoes) {
     send(WRITE, "0200050000000101");
     partner.send(segments[1]);
     partner.send(segments[2]);
+    send(WRITE, "0600020000000401000000");
     send(WRITE, "0600020000000402000000");
     RTOS_Sleep(SCAN);
     EXPECT_EQ(nvol1131.LD[1], 1);

@@ -106,6 +106,7 @@ TEST_F(LanRedundancyTest, LeavesANetworkOnWhichNobodyIsHeardAndComesBack) {
     EXPECT_EQ(ask(LAN_GET_STATISTICS).params<SLanStatistics>().interfaces[ITF_A].devicesAtFault,
               1u);
 
+    host.send(diagnostics(256, ITF_A, 1), everybody); // the maximum is no device's index
     hear(6, {ITF_A, ITF_B});
     EXPECT_EQ(faults(), Faults{});
     EXPECT_EQ(annunciations.latest().from.ip, ownAddress(ITF_A));

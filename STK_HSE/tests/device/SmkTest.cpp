@@ -3,6 +3,7 @@
 #include "../TestStack.h"
 
 #include "smk/Smk.h"
+#include "stack/Ean.h"
 #include <CommLib/Lock.h>
 #include <HseOd/ShellSide.h>
 #include <Platform/Hardware.h>
@@ -146,6 +147,7 @@ TEST_F(SmkTest, RefusesAnAssignmentThatCannotBe) {
         EXPECT_EQ(answer.outcome(), error);
         EXPECT_STREQ(answer.params<SCommonError>().description.data(), description);
     }
+    EXPECT_FALSE(pEan->lre().Ct_LO_SetAssignmentInfo(LAN_REDUNDANCY_PORT, 256, 256));
     EXPECT_EQ(identify().stateCode, 2);
     EXPECT_EQ(identify().stateCounter, 0u);
 }

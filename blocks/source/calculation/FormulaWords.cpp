@@ -1,5 +1,7 @@
 #include "calculation/FormulaWords.h"
 
+#include <blocks/FormulaLine.h>
+
 #include <cmath>
 #include <numbers>
 #include <string>
@@ -55,6 +57,9 @@ constexpr Series SERIES[] = {
     {"AI", 10, Bank::AI, Bank::AIS}, {"DI", 4, Bank::DI, Bank::DIS}, {"AO", 2, Bank::AO, Bank::AOS},
     {"DO", 2, Bank::DO, Bank::DOS},  {"AA", 20, Bank::AA, Bank::AA}, {"DA", 10, Bank::DA, Bank::DA},
 };
+
+/// They stand for themselves, and end a word.
+constexpr std::string_view SIGNS = "=+-*/^();><#";
 
 bool startsWithDigit(std::string_view text) {
     return !text.empty() && text[0] >= '0' && text[0] <= '9';
@@ -122,7 +127,7 @@ Token Words::next() {
     if (startsWithDigit(_rest) || (_rest[0] == '.' && startsWithDigit(_rest.substr(1))))
         return number();
     const char first = _rest[0];
-    if (std::string_view("=+-*/^();><#").find(first) == _rest.npos)
+    if (SIGNS.find(first) == SIGNS.npos)
         return word();
     _rest.remove_prefix(1);
     return {first};
@@ -135,6 +140,16 @@ Report checkWords(const Line& line, std::uint8_t number) {
          kind = words.next().kind)
         ++column;
     return words.error() == NO_ERROR ? Report{} : Report{number, column, words.error()};
+}
+
+std::string_view unknownWord(const Text<100>& line) {
+    Words words(line);
+    for (int column = checkWords(line, 1).column; column > 0; --column)
+        words.next();
+    if (words.error() == NO_ERROR)
+        return {};
+    const std::string_view rest = words.rest();
+    return rest.substr(0, std::min(rest.find_first_of(SIGNS, 1), rest.find(' ')));
 }
 
 } // namespace blocks::formula

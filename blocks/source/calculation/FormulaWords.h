@@ -31,6 +31,8 @@ public:
     /// An unknown word ends the line.
     Token next();
     ErrorCode error() const { return _error; }
+    /// Begins with the unknown word, if there is one.
+    std::string_view rest() const { return _rest; }
 
 private:
     Token number();

@@ -62,6 +62,8 @@ TEST_F(Isel, ObeysTheOperatorWhileEnoughInputsAreGood) {
     signal(OP_SELECT, 1);
     choose(MIN_GOOD, 4);
     EXPECT_EQ(by(MINIMUM), Result(10, BAD, 0));
+    choose(MIN_GOOD, 3);
+    EXPECT_EQ(by(MINIMUM), Result(20, 0x84, 1));
     EXPECT_EQ(block.write(OP_SELECT, 2, std::uint8_t{5}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(block.write(DISABLE_1, 3, std::uint8_t{1}), WRITE_DONE);
     testShell::inputsLinked = true;

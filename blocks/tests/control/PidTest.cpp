@@ -164,6 +164,9 @@ TEST_F(Pid, ChecksItsParameters) {
     EXPECT_EQ(block.write(PV_FTIME, befloat{-1.0f}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(block.write(HI_ALM, 1, std::uint8_t{2}), WRITE_BAD_INDEX);
     EXPECT_EQ(block.write(MODE_BLK, 1, bits8{LO}), WRITE_BAD_INDEX);
+    EXPECT_EQ(block.write(MODE_BLK, 3, bits8{AUTO}), WRITE_DONE);
+    EXPECT_EQ(block.mode().permitted, OOS | AUTO);
+    EXPECT_EQ(block.write(MODE_BLK, ModeBlock{AUTO, AUTO, AUTO, AUTO}), WRITE_DONE);
     EXPECT_EQ(block.write(MODE_BLK, 1, bits8{OOS}), WRITE_DONE);
     EXPECT_EQ(block.mode().actual, OOS);
     EXPECT_EQ(block.write(PV_SCALE, scale), WRITE_DONE);

@@ -329,13 +329,26 @@ private:
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
     }
 
+    /// What becomes of a block that has to go. Its tag may stay, with another one.
+    std::string fateOf(const Block& block) const {
+        const auto next = std::ranges::find(_strategy.blocks, block.tag, &Strategy::Block::tag);
+        if (next == _strategy.blocks.end())
+            return " is removed";
+        constexpr std::string_view VOWELS = "1AEFHILMO"; // as the letters are spoken
+        const std::string type = next->type->mnemonic;
+        const char* const article = next->type == block.type              ? "another "
+                                    : VOWELS.find(type[0]) != VOWELS.npos ? "an "
+                                                                          : "a ";
+        return " is " + (article + type) + " now";
+    }
+
     /// The blocks that the file does not name, but for the first ones.
     void removeBlocks(std::size_t kept = 0) {
         for (; _others.size() > kept; _others.pop_back()) {
             const Block& block = _others.back();
             if (!_application.owner(block.index))
                 continue; // the module has done it without an answer
-            tell(block.tag + " is removed");
+            tell(block.tag + fateOf(block));
             remove(block);
         }
     }

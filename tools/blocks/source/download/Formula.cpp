@@ -1,5 +1,6 @@
 #include "download/Formula.h"
 
+#include <blocks/FormulaLine.h>
 #include <blocks/names/Calculation.h>
 #include <tools/TextFile.h>
 
@@ -26,6 +27,17 @@ int lineOfError(Session& session, const Block& block, const Strategy::Block& wan
         if (setting.item.parameter->name.text == name)
             return setting.line;
     return wanted.line;
+}
+
+/// The word of that line that the language does not know, behind a comma; empty for other errors.
+std::string unknownWord(Session& session, const Block& block) {
+    const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
+    if (number == 0)
+        return "";
+    const auto line =
+        session.read<blocks::Text<100>>(block.objectOf("EXPRESSION_" + std::to_string(number)));
+    const std::string word(blocks::formula::unknownWord(line));
+    return word.empty() ? "" : ", \"" + word + "\"";
 }
 
 } // namespace
@@ -56,8 +68,8 @@ void startFormula(const Site& site, const Block& block, const Strategy::Block& w
         return;
     const auto read = [&](const char* name) { return block.variable(name).read(session); };
     throw Failure(tools::atLine(lineOfError(session, block, wanted),
-                                "the formula has an error at word " + read("ERROR_COL") + ": " +
-                                    read("ERROR_CODE")));
+                                "the formula has an error at word " + read("ERROR_COL") +
+                                    unknownWord(session, block) + ": " + read("ERROR_CODE")));
 }
 
 } // namespace hsehost
