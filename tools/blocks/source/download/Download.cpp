@@ -725,10 +725,11 @@ private:
         endAnnouncement();
     }
 
-    /// What keeps a new block out of service, though no line puts it there; empty for nothing.
+    /// What keeps a new block out of service, though no line puts it there; empty for nothing. Some
+    /// types begin in Auto.
     std::string obstacleTo(const Place& place) {
         const Block& block = *place.block;
-        if (!place.settings->hasTarget())
+        if (!place.settings->hasTarget() && readModes(_session, block).target == blocks::OOS)
             return "it has no line for MODE_BLK.TARGET";
         if (place.settings->target() == blocks::OOS)
             return "";
