@@ -231,24 +231,35 @@ class BlockLines(ExampleTest):
         plain = devices(M3=300, T3=1)
         lines = "\n  OUT_SCALE.UNITS_INDEX = 1010\n  L_TYPE = 2\n  HI_LIM = 9\n  PV_FTIME = 5"
         changed = plain.replace("AI at 50", f"AI at 50{lines}").replace("DO at 60", "DO at 60\n  IO_OPTS = 1")
-        changed = changed.replace("16DO", "16DO\n  IO_TYPE_R1 = 8AI")
-        names = "T3.OUT_SCALE T3.L_TYPE T3.HI_LIM M3.IO_OPTS RACK.IO_TYPE_R1"
+        names = "T3.OUT_SCALE T3.L_TYPE T3.HI_LIM M3.IO_OPTS"
         self.download(plain)
         values = self.read(names)
-        self.refuse(plain.replace("  IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n", ""), "M3: no HC block declares a module")
         for file in changed, changed.replace("T3 AI", "T3 EAI"):
             with self.subTest(file=file):
                 self.download(file)
                 self.assertIn("T3.PV_FTIME stays 5, though its line has gone", self.download(plain))
                 self.assertEqual(self.read(names), values)
         relay, download_and_die = self.dying_tool()
-        for writes in range(3, 36, 4):
+        for writes in range(1, 26, 4):
             for first, second in (changed, plain), (plain, changed):
                 with self.subTest(first=first, writes=writes):
                     self.download(first)
                     self.assertTrue(download_and_die(second, writes))
                     broken.BrokenDownloads.download(self, relay, plain)
                     self.assertEqual(self.read(names), values)
+
+    def test_a_list_of_modules_stays_when_its_line_has_gone(self):
+        """It goes by a line, which is refused while blocks use the modules, also without their lines."""
+        file = devices(M3=1300).replace("16DO", "16DO\n  IO_TYPE_R1 = none none none 16DO")
+        self.download(file)
+        file = file.replace("\n  CHANNEL = 1300", "")
+        stays = "RACK.IO_TYPE_R1 stays none none none 16DO, though its line has gone: none none none none clears it"
+        self.assertIn(stays, self.download(re.sub(".*IO_TYPE_R1.*\n", "", file)))
+        cleared = file.replace("none 16DO", "none none")
+        self.refuse(cleared, "M3: no HC block declares a module")
+        self.assertEqual(self.read("RACK.IO_TYPE_R1 M3.CHANNEL"), ["none none none 16DO", "1300"])
+        self.download(re.sub("block M3(.*\n)+", "", cleared))
+        self.assertEqual(self.read("RACK.IO_TYPE_R1"), ["none none none none"])
 
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)

@@ -106,7 +106,7 @@ Strategy::Block linesIn(const blocks::BlockType& type, Strategy::Block lines) {
 
 /// Whether a block takes it only out of service, as it says what its other values mean.
 bool isMeaning(Sample& sample, const Item& item) {
-    return isSettled(item) && !isBinding(item) &&
+    return isSettled(item) && !isBinding(item) && !declaresModules(*item.parameter) &&
            !sample.isWrittenIn(item.relativeIndex, blocks::AUTO);
 }
 
@@ -330,7 +330,10 @@ void Settings::tellLeftBehind() const {
         const Buffer present = _site.session.read(_block.objectOf(left.item));
         if (isInForce(left, present) && !isFed(left.item))
             tell(fullNameOf(left.item) + " stays " + textOf(left.item, present) +
-                 ", though its line has gone");
+                 ", though its line has gone" +
+                 (declaresModules(*left.item.parameter)
+                      ? ": " + textOf(left.item, Buffer(left.item.size())) + " clears it"
+                      : ""));
     }
 }
 
