@@ -229,26 +229,62 @@ class BlockLines(ExampleTest):
         """Also when it had another type, or a tool has died with either file. A limit goes with its scale.
         All else stays, and is named."""
         plain = devices(M3=300, T3=1)
-        lines = "\n  OUT_SCALE.UNITS_INDEX = 1010\n  L_TYPE = 2\n  HI_LIM = 9\n  PV_FTIME = 5"
+        lines = "\n  OUT_SCALE = 20 0 1010 2\n  L_TYPE = 2\n  HI_LIM = 9\n  PV_FTIME = 5"
         changed = plain.replace("AI at 50", f"AI at 50{lines}").replace("DO at 60", "DO at 60\n  IO_OPTS = 1")
-        changed = changed.replace("16DO", "16DO\n  IO_TYPE_R1 = 8AI")
-        names = "T3.OUT_SCALE T3.L_TYPE T3.HI_LIM M3.IO_OPTS RACK.IO_TYPE_R1"
+        names = "T3.OUT_SCALE T3.L_TYPE T3.HI_LIM M3.IO_OPTS"
         self.download(plain)
         values = self.read(names)
-        self.refuse(plain.replace("  IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n", ""), "M3: no HC block declares a module")
         for file in changed, changed.replace("T3 AI", "T3 EAI"):
             with self.subTest(file=file):
                 self.download(file)
+                self.shell("qkrm-blocks write T3.HI_LIM=8")
                 self.assertIn("T3.PV_FTIME stays 5, though its line has gone", self.download(plain))
                 self.assertEqual(self.read(names), values)
         relay, download_and_die = self.dying_tool()
-        for writes in range(3, 36, 4):
+        for writes in range(1, 26, 4):
             for first, second in (changed, plain), (plain, changed):
                 with self.subTest(first=first, writes=writes):
                     self.download(first)
+                    if first == changed:
+                        self.shell("qkrm-blocks write T3.HI_LIM=8")
                     self.assertTrue(download_and_die(second, writes))
                     broken.BrokenDownloads.download(self, relay, plain)
                     self.assertEqual(self.read(names), values)
+
+    def test_a_limit_goes_with_its_own_scale(self):
+        """One that a person has set goes when that gets other units, and for nothing else. It is the
+        file's then, or as in a new block."""
+        percent, metres = "OUT_SCALE = 100 0 1342 2\n  LO_LIM = 0", "OUT_SCALE = 4 0 1010 2\n  LO_LIM = 0"
+        current = f"{percent}\n  XD_SCALE = 20 4 1211 2"
+        for tag, before, written, file, limits in (
+            ("T3", f"{metres}\n  HI_LIM = 3.6", "HI_LIM=3.5 T3.LO_LIM=2", percent, ["inf", "0"]),
+            ("T3", f"{metres}\n  HI_LIM = 3.6", "HI_LIM=3.5 T3.LO_LIM=2", metres.replace("4", "5"), ["3.5", "2"]),
+            ("T3", f"{percent}\n  HI_LIM = 90", "OUT_SCALE.EU_100=99", percent, ["90", "0"]),
+            ("T3", f"{current}\n  HI_LIM = 90", "XD_SCALE.EU_100=19", current, ["90", "0"]),
+            ("V2", "PV_SCALE = 10 0 1137 2", "SP_HI_LIM=3 V2.SP_LO_LIM=1", "PV_SCALE = 4 0 1010 2", ["4", "0"]),
+        ):
+            with self.subTest(written=written, file=file):
+                plant = devices(V2=100, T3=1).replace("\n  PV_SCALE = 50 0 1342 1", "")
+                first, second = (re.sub(f"(block {tag} .*)", rf"\1\n  {lines}", plant) for lines in (before, file))
+                self.download(first)
+                self.shell(f"qkrm-blocks write {tag}.MODE_BLK.TARGET=OOS && qkrm-blocks write {tag}.{written}")
+                self.shell(f"qkrm-blocks write {tag}.MODE_BLK.TARGET=Auto")
+                self.download(second)
+                names = "T3.HI_LIM T3.LO_LIM" if tag == "T3" else "V2.SP_HI_LIM V2.SP_LO_LIM"
+                self.assertEqual(self.read(names), limits)
+
+    def test_a_list_of_modules_stays_when_its_line_has_gone(self):
+        """It goes by a line, which is refused while blocks use the modules, also without their lines."""
+        file = devices(M3=1300).replace("16DO", "16DO\n  IO_TYPE_R1 = none none none 16DO")
+        self.download(file)
+        file = file.replace("\n  CHANNEL = 1300", "")
+        stays = "RACK.IO_TYPE_R1 stays none none none 16DO, though its line has gone: none none none none clears it"
+        self.assertIn(stays, self.download(re.sub(".*IO_TYPE_R1.*\n", "", file)))
+        cleared = file.replace("none 16DO", "none none")
+        self.refuse(cleared, "M3: no HC block declares a module")
+        self.assertEqual(self.read("RACK.IO_TYPE_R1 M3.CHANNEL"), ["none none none 16DO", "1300"])
+        self.download(re.sub("block M3(.*\n)+", "", cleared))
+        self.assertEqual(self.read("RACK.IO_TYPE_R1"), ["none none none none"])
 
     def test_what_an_operator_has_changed_stays_when_only_tags_are_exchanged(self):
         file = devices(V1=100, V3=101)

@@ -291,6 +291,10 @@ class BlocksTool(ExampleTest):
             MODE_BLK.TARGET = Auto""").splitlines()
         reasons = ["CHANNEL = 0 is no terminal", "it has no line for MODE_BLK.TARGET", "it is in no schedule"]
         self.assertEqual(named, [f"{tag} stays out of service: {why}" for tag, why in zip("ABC", reasons)])
+        empty = "device T 1\nmacrocycle 2000"
+        self.shell("qkrm-blocks download -", empty)
+        late = "\nblock D PID at 0\nMODE_BLK.TARGET = Auto\nblock M MBCF at 1500"  # which begins by itself
+        self.assertNotIn("out of service", self.shell("qkrm-blocks download -", empty + late))
 
     def test_a_written_value_that_a_block_makes_another_is_named(self):
         """One that is rounded, an order, and what changes by itself are none."""

@@ -4,6 +4,7 @@
 #include <blocks/RackPoint.h>
 #include <blocks/names/Io.h>
 #include <rackio/Temperature.h>
+#include <tools/TextFile.h>
 
 namespace hsehost {
 namespace {
@@ -79,6 +80,9 @@ bool keepModules(const Site& site, const Block& declaring, const Strategy::Block
         if (number == 0 || !type ||
             site.session.read(declaring.slot(channel.rack, channel.slot).object).at(0) == *type)
             continue;
+        if (const std::string misfit = misfitIn(wanted, *block.type, number);
+            !misfit.empty() && site.keepsChannel(block, number))
+            throw Failure(tools::atLine(wanted.line, block.tag + ": " + misfit));
         site.journal.keep(block);
         hasBlocks = true;
     }

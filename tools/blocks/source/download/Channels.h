@@ -14,7 +14,8 @@ std::uint16_t channelOf(Session& session, const Block& block);
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted);
 
 /// A module that is declared anew takes along the channels of its blocks, and what these had set
-/// there. Has the journal keep that, and answers whether there are such blocks.
+/// there. Has the journal keep that, and answers whether there are such blocks. Fails for one that
+/// is to keep its channel and has no point on the new module.
 bool keepModules(const Site& site, const Block& declaring, const Strategy::Block& wanted);
 
 // The TEMP block of a temperature module has the range and the units of each point, and gets them

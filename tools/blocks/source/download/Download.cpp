@@ -152,7 +152,6 @@ private:
     void change() {
         findBlocks();
         compareSettings();
-        requireModules();
         planWires();
         requireOrder();
         makeBlocks();
@@ -405,28 +404,6 @@ private:
         return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
     }
 
-    /// Refuses the HC block when its lists have lost a module that blocks use, before these miss
-    /// it.
-    void requireModules() {
-        const auto rack = std::ranges::find(
-            _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
-        if (rack == _strategy.blocks.end())
-            return;
-        const Place& declaring = _places[static_cast<std::size_t>(rack - _strategy.blocks.begin())];
-        if (!declaring.settings)
-            return;
-        for (const Place& place : _places) {
-            if (!place.block)
-                continue;
-            const std::uint16_t channel =
-                place.wanted->channel ? *place.wanted->channel : channelOf(_session, *place.block);
-            if (const std::string misfit =
-                    misfitIn(declaring.settings->wanted(), *place.wanted->type, channel);
-                !misfit.empty())
-                throw Failure(tools::atLine(rack->line, place.wanted->tag + ": " + misfit));
-        }
-    }
-
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
     /// value means does not change together with its ways. Nor does a measured one of a device that
     /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
@@ -572,8 +549,8 @@ private:
             if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
                 continue;
             const bool goOn =
-                _schedule.runs() &&
-                (place.isNew || !keepModules(_site, *place.block, place.settings->wanted()));
+                (place.isNew || !keepModules(_site, *place.block, place.settings->wanted())) &&
+                _schedule.runs();
             place.settings->write();
             place.settings->writeModes();
             if (!goOn || _schedule.runs())
@@ -738,10 +715,11 @@ private:
         endAnnouncement();
     }
 
-    /// What keeps a new block out of service, though no line puts it there; empty for nothing.
+    /// What keeps a new block out of service, though no line puts it there; empty for nothing. Some
+    /// types begin in Auto.
     std::string obstacleTo(const Place& place) {
         const Block& block = *place.block;
-        if (!place.settings->hasTarget())
+        if (!place.settings->hasTarget() && readModes(_session, block).target == blocks::OOS)
             return "it has no line for MODE_BLK.TARGET";
         if (place.settings->target() == blocks::OOS)
             return "";

@@ -66,6 +66,11 @@ bool hasLimits(const Item& item) {
            item.parameter->name == blocks::names::OUT_SCALE;
 }
 
+/// Whether a number is another place on the next scale. In the same units it stays what it is.
+bool isElsewhere(const blocks::Scale& scale, const blocks::Scale& next, float value) {
+    return next.units != scale.units && next.fraction(value) != scale.fraction(value);
+}
+
 /// By it an MBCF block gives its settings to the Modbus slave, which closes all connections.
 bool appliesModbus(const Item& item) {
     return item.parameter->name == blocks::names::ON_APPLY;
@@ -106,7 +111,7 @@ Strategy::Block linesIn(const blocks::BlockType& type, Strategy::Block lines) {
 
 /// Whether a block takes it only out of service, as it says what its other values mean.
 bool isMeaning(Sample& sample, const Item& item) {
-    return isSettled(item) && !isBinding(item) &&
+    return isSettled(item) && !isBinding(item) && !declaresModules(*item.parameter) &&
            !sample.isWrittenIn(item.relativeIndex, blocks::AUTO);
 }
 
@@ -157,11 +162,14 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
                    const Block* former)
     : _site(site), _wanted(completed(wanted, former ? *former : block)), _block(block),
       _isNew(isNew), _former(former), _targetBefore(site.notes.targetOf(former ? *former : block)),
-      _known(site.notes.had(block, _wanted)) {
+      _known(site.notes.had(former ? *former : block,
+                            linesIn(former ? *former->type : *block.type, _wanted))) {
     const bool hasDevice = // and no whole module
         wanted.channel.value_or(0) != 0 && !measuresTemperatures(*block.type);
     if (!isNew && hasDevice && block.tag != wanted.tag)
         findUnnamed();
+    if (!isNew || former)
+        moveLimits(former ? *former : block);
     // The setpoint comes last: it is one on the new scale, and within the new limits.
     for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
@@ -207,16 +215,10 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
 }
 
 /// The lines of a file, and where one of before has gone that was the file's alone, what a new
-/// block has there. So have limits that lie on another scale now, and the lines of a formula, which
-/// is one program.
+/// block has there. So have the lines of a formula, which is one program.
 Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before) {
     Sample sample(*wanted.type);
     const std::vector<Setting> lines = wanted.settings;
-    const auto isOtherScale = [&](const Setting& one) {
-        const std::optional<Item> item = itemIn(*before.type, one.item);
-        return item && item->parameter->type == &blocks::TypeOf<blocks::Scale>::value &&
-               _site.session.read(before.objectOf(*item)) != one.value;
-    };
     std::vector<Setting> left;
     for (const Setting& one : _site.notes.leftBy(before, linesIn(*before.type, wanted)))
         if (const std::optional<Item> item = itemIn(*wanted.type, one.item))
@@ -234,9 +236,7 @@ Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before)
             }
         if (present == next)
             continue;
-        if (isMeaning(sample, item) || isOfFormula(item) ||
-            (sample.isOnScale(item.relativeIndex) &&
-             std::ranges::any_of(wanted.settings, isOtherScale))) {
+        if (isMeaning(sample, item) || isOfFormula(item)) {
             const auto first = next.begin() + item.parameter->type->range(item.element).offset;
             std::copy_n(first, one.value.size(), one.value.begin());
             wanted.settings.push_back(one);
@@ -245,6 +245,57 @@ Strategy::Block Settings::completed(Strategy::Block wanted, const Block& before)
         }
     }
     return wanted;
+}
+
+/// Limits go with their scale, also with one that a download may have changed that was broken off:
+/// the block is still in the mode for that.
+void Settings::moveLimits(const Block& before) {
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i) {
+        const std::optional<Item> place = itemIn(*before.type, {one, i});
+        if (!place || one->type != &blocks::TypeOf<blocks::Scale>::value)
+            continue;
+        const Buffer scale = _site.session.read(before.objectOf(*place));
+        Buffer next = scale;
+        for (const Setting& line : _wanted.settings)
+            if (line.item.relativeIndex == i && !hadLine(line))
+                replace(next, line.item, line.value);
+        if (next != scale ||
+            (_site.notes.isHalfWay(before, *place) &&
+             (readModes(_site.session, before).target & (blocks::MAN | blocks::OOS))))
+            moveLimits(before, i, answered<blocks::Scale>(scale), answered<blocks::Scale>(next));
+    }
+}
+
+/// A limit whose line has gone is as in a new block then. So is one that somebody has set and that
+/// is another place in other units, unless the file has a line for it.
+void Settings::moveLimits(const Block& before, std::uint16_t place, const blocks::Scale& scale,
+                          const blocks::Scale& next) {
+    Sample sample(*_block.type), moved(*_block.type);
+    moved.set(place, bytesOf(next));
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i) {
+        const std::optional<Item> limit = itemIn(*before.type, {one, i});
+        if (!limit || !one->isStatic || one->type != &blocks::TypeOf<befloat>::value)
+            continue;
+        const auto isIt = [i](const Setting& setting) { return setting.item.relativeIndex == i; };
+        const auto present = _site.session.read<befloat>(before.objectOf(*limit));
+        const bool isMoved =
+            std::ranges::any_of(_leftBehind, isIt) || isElsewhere(scale, next, present);
+        if (!isMoved || !sample.isOnScale(i, place))
+            continue;
+        std::erase_if(_leftBehind, isIt);
+        if (const auto line = std::ranges::find_if(_wanted.settings, isIt);
+            line != _wanted.settings.end()) {
+            _known[static_cast<std::size_t>(line - _wanted.settings.begin())] = false;
+            continue;
+        }
+        auto value = answered<befloat>(sample.value(i));
+        if (value == present)
+            continue;
+        if (moved.isOutOfRange(i, bytesOf(value))) // it stands for an end of the first scale
+            value = next.value(answered<blocks::Scale>(sample.value(place)).fraction(value));
+        _wanted.settings.push_back({_wanted.line, {one, i}, joined(value), 0});
+        _known.push_back(false);
+    }
 }
 
 /// Under another tag, a terminal may have another device. What its values mean is the file's alone
@@ -330,7 +381,10 @@ void Settings::tellLeftBehind() const {
         const Buffer present = _site.session.read(_block.objectOf(left.item));
         if (isInForce(left, present) && !isFed(left.item))
             tell(fullNameOf(left.item) + " stays " + textOf(left.item, present) +
-                 ", though its line has gone");
+                 ", though its line has gone" +
+                 (declaresModules(*left.item.parameter)
+                      ? ": " + textOf(left.item, Buffer(left.item.size())) + " clears it"
+                      : ""));
     }
 }
 
@@ -410,10 +464,10 @@ void Settings::requireSetpoint(const Block& before) const {
     const auto scale = _site.session.read<blocks::Scale>(before.objectOf("PV_SCALE"));
     const auto next =
         answered<blocks::Scale>(withLines(parseItem(*_block.type, "PV_SCALE"), joined(scale)));
-    if (next.units == scale.units)
-        return;
     const Buffer present = _site.session.read(before.objectOf("SP"));
     const befloat setpoint = answered<blocks::FloatStatus>(present).value;
+    if (!isElsewhere(scale, next, setpoint))
+        return;
     const bool isGiven = withLines(parseItem(*_block.type, "SP"), present) != present;
     const blocks::ModeBlock mode = readModes(_site.session, before);
     std::uint8_t target = mode.target;
@@ -421,8 +475,7 @@ void Settings::requireSetpoint(const Block& before) const {
         target |= modeIn(*_mode);
     const bool isFollowing =
         mode.actual == blocks::CAS && !_site.wiring.hasReader(before.objectOf("BKCAL_OUT").index);
-    if (!isGiven && !isFollowing && !(target & (blocks::MAN | blocks::OOS)) &&
-        next.fraction(setpoint) != scale.fraction(setpoint))
+    if (!isGiven && !isFollowing && !(target & (blocks::MAN | blocks::OOS)))
         throw Failure(_wanted.tag + " would go on at " +
                       textOf(parseItem(*_block.type, "SP.VALUE"), joined(setpoint)) +
                       " in other units: put it in Man first, or in Auto give it another SP.VALUE");
@@ -728,13 +781,11 @@ void Settings::succeed(const Block& before) {
 
 /// Of the lines that were the old block's too.
 std::vector<Settings::Legacy> Settings::legaciesOfLines(const Block& before) {
-    const std::vector<bool> known = _site.notes.had(before, linesIn(*before.type, _wanted));
     std::vector<Legacy> legacies;
     for (Line& line : _lines) {
         const Setting& setting = line.setting;
         const std::optional<Item> former = itemIn(*before.type, setting.item);
-        if (!known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !former ||
-            isBinding(setting.item))
+        if (!hadLine(setting) || !former || isBinding(setting.item))
             continue;
         if (const Buffer present = lastingValueOf(_site, before, *former);
             overlaid(present, setting.value) != present)

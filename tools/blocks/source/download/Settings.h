@@ -81,6 +81,9 @@ private:
     };
 
     Strategy::Block completed(Strategy::Block wanted, const Block& before);
+    void moveLimits(const Block& before);
+    void moveLimits(const Block& before, std::uint16_t place, const blocks::Scale& scale,
+                    const blocks::Scale& next);
     void findUnnamed();
     bool isFed(const Item& item) const;
     void requireRange(const Setting& setting) const;
@@ -122,7 +125,7 @@ private:
 
     const Site& _site;
     std::vector<Setting> _leftBehind; ///< by lines that have gone
-    const Strategy::Block _wanted;
+    Strategy::Block _wanted;
     const Block _block;
     const bool _isNew;
     const Block* const _former;

@@ -147,6 +147,10 @@ std::vector<Strategy::Setting> Notes::leftBy(const Block& block,
     return left;
 }
 
+bool Notes::isHalfWay(const Block& block, const Item& item) const {
+    return std::ranges::count(linesOf(block), markOf(item)) > 0;
+}
+
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
     const std::uint32_t next = _wiring.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);

@@ -50,6 +50,8 @@ public:
     /// What the block still has by lines of the last file that are not among these, and what a
     /// download has changed that was broken off.
     std::vector<Strategy::Setting> leftBy(const Block& block, const Strategy::Block& lines) const;
+    /// Whether a download that was broken off may have changed the parameter.
+    bool isHalfWay(const Block& block, const Item& item) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.
     std::optional<std::uint32_t> offsetOf(const Block& block) const;

@@ -49,6 +49,9 @@ std::optional<Numbers> numbersOf(const DataType& type) {
     }
 }
 
+/// The ends of another scale, to see what moves with it.
+constexpr double EU_0 = -100, EU_100 = 300;
+
 } // namespace
 
 Sample::Sample(const BlockType& type)
@@ -101,9 +104,20 @@ std::optional<Sample::Limits> Sample::findLimits(std::uint16_t relativeIndex) {
     return Limits{last(numbers.least), last(numbers.greatest)};
 }
 
+std::optional<Sample::Limits> Sample::findLimitsOn(std::uint16_t scale,
+                                                   std::uint16_t relativeIndex) {
+    const Buffer before = joined(value(scale));
+    Scale moved = answered<Scale>(before);
+    moved.eu0 = static_cast<float>(EU_0);
+    moved.eu100 = static_cast<float>(EU_100);
+    set(scale, bytesOf(moved));
+    const std::optional<Limits> limits = findLimits(relativeIndex);
+    set(scale, before);
+    return limits;
+}
+
 /// Names the limits by the scale with which they move; empty where they move with none.
 std::string Sample::rangeOnScale(std::uint16_t relativeIndex, const Limits& limits) {
-    constexpr double EU_0 = -100, EU_100 = 300;
     constexpr std::pair<Limits, const char*> REACHES[] = {
         {{EU_0, EU_100}, "within "},
         {{EU_0 - 40, EU_100 + 40}, "up to 10 % beyond "},
@@ -114,12 +128,7 @@ std::string Sample::rangeOnScale(std::uint16_t relativeIndex, const Limits& limi
          ++i) {
         if (parameter->type != &TypeOf<Scale>::value)
             continue;
-        auto& scale = *reinterpret_cast<Scale*>(parameter->place(_block, i));
-        const Scale before = scale;
-        scale.eu0 = static_cast<float>(EU_0);
-        scale.eu100 = static_cast<float>(EU_100);
-        const std::optional<Limits> moved = findLimits(relativeIndex);
-        scale = before;
+        const std::optional<Limits> moved = findLimitsOn(i, relativeIndex);
         if (moved == limits)
             continue;
         const std::string name = parameter->name.text;
@@ -181,11 +190,9 @@ std::string Sample::range(std::uint16_t relativeIndex) {
                     : "";
 }
 
-bool Sample::isOnScale(std::uint16_t relativeIndex) {
-    if (!numbersOf(*_block.type.find(relativeIndex)->type))
-        return false;
-    const std::optional<Limits> limits = findLimits(relativeIndex);
-    return limits && !rangeOnScale(relativeIndex, *limits).empty();
+bool Sample::isOnScale(std::uint16_t relativeIndex, std::uint16_t scale) {
+    return numbersOf(*_block.type.find(relativeIndex)->type) &&
+           findLimits(relativeIndex) != findLimitsOn(scale, relativeIndex);
 }
 
 bool Sample::isWrittenIn(std::uint16_t relativeIndex, std::uint8_t mode) {

@@ -22,8 +22,8 @@ public:
     /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
     /// OUT_SCALE". Empty where it takes every number, or where that depends on more than the block.
     std::string range(std::uint16_t relativeIndex);
-    /// Whether what a host may write there moves with a scale of the block.
-    bool isOnScale(std::uint16_t relativeIndex);
+    /// Whether what a host may write there moves with that scale of the block.
+    bool isOnScale(std::uint16_t relativeIndex, std::uint16_t scale);
     /// The modes in which a host may write it, such as "written in OOS"; empty for all of them.
     std::string modes(std::uint16_t relativeIndex);
     bool isWrittenIn(std::uint16_t relativeIndex, std::uint8_t mode);
@@ -40,6 +40,7 @@ private:
         bool operator==(const Limits&) const = default;
     };
     std::optional<Limits> findLimits(std::uint16_t relativeIndex);
+    std::optional<Limits> findLimitsOn(std::uint16_t scale, std::uint16_t relativeIndex);
     std::string rangeOnScale(std::uint16_t relativeIndex, const Limits& limits);
     std::string rangesOfByte(std::uint16_t relativeIndex);
     blocks::FBWriteResult write(std::uint16_t relativeIndex, Bytes value);
