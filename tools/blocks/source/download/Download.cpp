@@ -92,7 +92,7 @@ public:
         try {
             complete([this] {
                 _handover.hold();
-                separateRested();
+                changeAtOnce();
             });
             complete([this] {
                 _schedule.run();
@@ -414,12 +414,34 @@ private:
         }
     }
 
+    /// Whether all links can change while the blocks stand still. Those that come have to lead from
+    /// blocks that are there to ones that run behind them: no other value is known then.
+    bool canSwitchAtRest() {
+        const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
+        const auto comes = [&](const Strategy::End& input) {
+            return isNew(_places[input.block]) || _handover.isFedAnew(indexOf(input));
+        };
+        const auto isInOrder = [&](const Strategy::Link& link) {
+            const Place &source = _places[link.output.block], &fed = _places[link.input.block];
+            const auto startOf = [](const Place& place) { // of several at once, in the file's order
+                return std::pair(place.wanted->offset, place.wanted);
+            };
+            return !isNew(source) && !isNew(fed) && isDiscrete(indexOf(link.input)) &&
+                   startOf(source) < startOf(fed);
+        };
+        return std::ranges::none_of(_strategy.subscriptions, comes,
+                                    &Strategy::Subscription::input) &&
+               std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
+                   return !comes(link.input) || isInOrder(link);
+               });
+    }
+
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
     /// value means does not change together with its ways. Nor does a measured one of a device that
     /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
     /// has to hold it.
     void requireOrder() {
-        if (!_schedule.runs())
+        if (!_schedule.runs() || canSwitchAtRest())
             return;
         std::vector<Block> leaving = _others;
         std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
@@ -431,22 +453,40 @@ private:
         for (const auto& [index, link] : _wiring.links()) {
             const std::uint32_t input = inputOf(link);
             const bool isLost = std::ranges::count(unwanted, index) != 0;
-            if (input == 0 || !(isLost || _handover.isFedAnew(input)))
+            const bool changes = isLost || _handover.isFedAnew(input);
+            const std::uint32_t next = changes ? input : nextConditionBeside(input);
+            if (input == 0 || next == 0)
                 continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
-                if (!block || !settings->changesMeaning() ||
+                if (!block || !(changes ? settings->changesMeaning() : settings->inverts()) ||
                     !(block->has(input) || block->has(link.localIndex)))
                     continue;
                 const bool hasOtherDevice =
                     wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
                 if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
-                    throw Failure(_application.nameOf(input) + " would " +
-                                  (isLost ? "lose its source" : "get another source") + ", and " +
-                                  wanted->tag +
+                    throw Failure(_application.nameOf(next) + " would " +
+                                  (isLost    ? "lose its source"
+                                   : changes ? "get another source"
+                                             : "get a source") +
+                                  ", and " + wanted->tag +
                                   " other settings for which it rests: put the outputs behind them "
                                   "in Man, and download one before the other");
             }
         }
+    }
+
+    /// Another input of the same gate that has had no source and gets one, or 0. Until that has
+    /// come, the gate goes by the others alone.
+    std::uint32_t nextConditionBeside(std::uint32_t input) const {
+        const Block* const gate = _application.owner(input);
+        if (!gate || gate->type->blockClass != blocks::BlockClass::FBFree)
+            return 0;
+        const auto joins = [&](const Wire& wire) {
+            const std::uint32_t other = inputOf(wire.link);
+            return wire.isLate && gate->has(other) && !_wiring.sourceOf(other);
+        };
+        const auto wire = std::ranges::find_if(_wires, joins);
+        return wire == _wires.end() ? 0 : inputOf(wire->link);
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -631,9 +671,12 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// A number from a block that has rested may have another scale now. Where it is to go, it goes
-    /// before the blocks run.
-    void separateRested() {
+    /// While the blocks stand still for a setting, all links change with that, or none. A number
+    /// from a block that has rested may have another scale now: where it is to go, it goes before
+    /// the blocks run in any case.
+    void changeAtOnce() {
+        if (!_schedule.runs() && canSwitchAtRest())
+            return changeLinks();
         _wiring.keepOnly(_wires, _others, [this](const LinkObject& link) {
             const auto isOfRested = [&](const Place& place) {
                 return place.block->has(link.localIndex) &&
@@ -678,10 +721,7 @@ private:
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
     /// neither file starts.
-    void changeSources() {
-        for (Place& place : _places)
-            if (place.isNew)
-                place.settings->note();
+    void changeLinks() {
         std::vector<const Wire*> due;
         for (const Wire& wire : _wires)
             if (wire.isLate && !_wiring.has(wire))
@@ -706,6 +746,13 @@ private:
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();
+    }
+
+    void changeSources() {
+        for (Place& place : _places)
+            if (place.isNew)
+                place.settings->note();
+        changeLinks();
         _handover.release();
     }
 
