@@ -1022,7 +1022,7 @@ class BlockEdits(ExampleTest):
         self.download(file.replace("COMB_TYPE = 0", "COMB_TYPE = 2") + new)
         self.download(file)
         said = self.try_shell("qkrm-blocks download -", file.replace("= 202", "= 202\n  IO_OPTS = 1") + new).stderr
-        self.assertIn("GATE.IN_D1 would get a source, and STOP other settings for which it rests", said)
+        self.assertIn("GATE.IN_D1 would get another source, and STOP other settings for which it rests", said)
 
     def test_what_a_value_means_changes_before_or_after_its_way(self):
         """Where its reader is a running one, and the setting turns or scales it."""

@@ -414,25 +414,26 @@ private:
         }
     }
 
-    /// Whether all links can change while the blocks stand still. Those that come have to lead from
-    /// blocks that are there to ones that run behind them: no other value is known then.
+    /// Whether all switches can change while the blocks stand still: when no other link does, and
+    /// all lead from blocks that are there to ones that run behind them. One that runs before goes
+    /// by what has been until then, which only an output still tells.
     bool canSwitchAtRest() {
         const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
+        const auto startOf = [](const Place& place) { // of several at once, in the file's order
+            return std::pair(place.wanted->offset, place.wanted);
+        };
         const auto comes = [&](const Strategy::End& input) {
             return isNew(_places[input.block]) || _handover.isFedAnew(indexOf(input));
-        };
-        const auto isInOrder = [&](const Strategy::Link& link) {
-            const Place &source = _places[link.output.block], &fed = _places[link.input.block];
-            const auto startOf = [](const Place& place) { // of several at once, in the file's order
-                return std::pair(place.wanted->offset, place.wanted);
-            };
-            return !isNew(source) && !isNew(fed) && isDiscrete(indexOf(link.input)) &&
-                   startOf(source) < startOf(fed);
         };
         return std::ranges::none_of(_strategy.subscriptions, comes,
                                     &Strategy::Subscription::input) &&
                std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
-                   return !comes(link.input) || isInOrder(link);
+                   const Place &source = _places[link.output.block],
+                               &fed = _places[link.input.block];
+                   if (link.input.item.size() != sizeof(blocks::DiscreteStatus))
+                       return !comes(link.input);
+                   return !isNew(source) && !isNew(fed) &&
+                          (drivesOutputs(*source.block->type) || startOf(source) < startOf(fed));
                });
     }
 
@@ -465,27 +466,22 @@ private:
                     wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
                 if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
                     throw Failure(_application.nameOf(next) + " would " +
-                                  (isLost    ? "lose its source"
-                                   : changes ? "get another source"
-                                             : "get a source") +
-                                  ", and " + wanted->tag +
+                                  (isLost ? "lose its source" : "get another source") + ", and " +
+                                  wanted->tag +
                                   " other settings for which it rests: put the outputs behind them "
                                   "in Man, and download one before the other");
             }
         }
     }
 
-    /// Another input of the same gate that has had no source and gets one, or 0. Until that has
-    /// come, the gate goes by the others alone.
+    /// Another input of the same gate that gets a source, or 0. Until that has come, the gate goes
+    /// by what it has.
     std::uint32_t nextConditionBeside(std::uint32_t input) const {
         const Block* const gate = _application.owner(input);
         if (!gate || gate->type->blockClass != blocks::BlockClass::FBFree)
             return 0;
-        const auto joins = [&](const Wire& wire) {
-            const std::uint32_t other = inputOf(wire.link);
-            return wire.isLate && gate->has(other) && !_wiring.sourceOf(other);
-        };
-        const auto wire = std::ranges::find_if(_wires, joins);
+        const auto wire = std::ranges::find_if(
+            _wires, [&](const Wire& one) { return one.isLate && gate->has(inputOf(one.link)); });
         return wire == _wires.end() ? 0 : inputOf(wire->link);
     }
 
@@ -671,19 +667,26 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// While the blocks stand still for a setting, all links change with that, or none. A number
+    /// While the blocks stand still for a setting, all switches change with that, or none. A number
     /// from a block that has rested may have another scale now: where it is to go, it goes before
-    /// the blocks run in any case.
+    /// the blocks run.
     void changeAtOnce() {
-        if (!_schedule.runs() && canSwitchAtRest())
-            return changeLinks();
-        _wiring.keepOnly(_wires, _others, [this](const LinkObject& link) {
+        const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
+        for (const Wire& wire : _wires)
+            if (isForSwitches && wire.isLate)
+                put(wire);
+        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const auto isOfRested = [&](const Place& place) {
                 return place.block->has(link.localIndex) &&
                        _notes.stateOf(*place.block) == State::Resting;
             };
-            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(link.localIndex);
+            return inputOf(link) != 0 && isDiscrete(inputOf(link))
+                       ? isForSwitches
+                       : std::ranges::any_of(_places, isOfRested);
         });
+        for (Place& place : _places)
+            if (isForSwitches)
+                place.settings->writeInputs();
     }
 
     /// Whether an input is one of a gate that asks how many of its conditions are on.
@@ -721,7 +724,10 @@ private:
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
     /// neither file starts.
-    void changeLinks() {
+    void changeSources() {
+        for (Place& place : _places)
+            if (place.isNew)
+                place.settings->note();
         std::vector<const Wire*> due;
         for (const Wire& wire : _wires)
             if (wire.isLate && !_wiring.has(wire))
@@ -746,13 +752,6 @@ private:
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();
-    }
-
-    void changeSources() {
-        for (Place& place : _places)
-            if (place.isNew)
-                place.settings->note();
-        changeLinks();
         _handover.release();
     }
 
