@@ -1035,11 +1035,14 @@ class BlockEdits(ExampleTest):
         contact = new_tags("START") + inverted + without("LATCH", "MOTOR")
         valves = [("CHANNEL = 100", "IO_OPTS = 0\n  CHANNEL = 9"), ("CHANNEL = 103", "IO_OPTS = 2\n  CHANNEL = 100")]
         valves.append(("CHANNEL = 9\n", "CHANNEL = 103\n"))
+        gate = block("GATE STIME at 90") + "\nlink LATCH.OUT_D GATE.IN_D1\nlink GATE.OUT_D MOTOR"
+        off_after_restart = [("CHANNEL = 300", "IO_OPTS = 0x0080\n  CHANNEL = 300"), ("link LATCH.OUT_D MOTOR", gate)]
         lamp = block("LAMP DO at 155", "CHANNEL = 301") + "\nlink STOP.OUT_D LAMP.CAS_IN_D\n"
         for changes, refusal in (
             (inverted + without_latch + [("publish LT.OUT\n", lamp)], "LATCH.SET_IN would lose its source, and START other settings"),
             (new, "LIC.IN would get another source, and OVEN other settings"),
             (inverted + without_latch, ""),
+            (off_after_restart, ""),
             ([("CHANNEL = 200", "STATUS_OPTS = 8\n  CHANNEL = 200"), ("START.OUT_D", "STOP.OUT_D")], ""),
             (contact, ""),
             (contact + valves, ""),
