@@ -7,9 +7,10 @@
 //    only out of service comes later: all blocks stand still for it, and for nothing else. What
 //    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
 //    everything back.
-// 3. The next schedule runs the new blocks beside those that have to go. When they have computed
-//    their first values, all inputs of old blocks that get another source change at once. A block
-//    that follows such an input in Cas waits meanwhile where it is (Handover.h).
+// 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
+//    runs the new blocks beside those that have to go. When they have computed their first values,
+//    all inputs of old blocks that get another source change at once. A block that follows such an
+//    input in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -474,14 +475,16 @@ private:
         }
     }
 
-    /// Another input of the same gate that gets a source, or 0. Until that has come, the gate goes
-    /// by what it has.
-    std::uint32_t nextConditionBeside(std::uint32_t input) const {
+    /// Another input of the same gate that a switch comes to, or 0. Until then the gate goes by
+    /// what it has.
+    std::uint32_t nextConditionBeside(std::uint32_t input) {
         const Block* const gate = _application.owner(input);
         if (!gate || gate->type->blockClass != blocks::BlockClass::FBFree)
             return 0;
-        const auto wire = std::ranges::find_if(
-            _wires, [&](const Wire& one) { return one.isLate && gate->has(inputOf(one.link)); });
+        const auto wire = std::ranges::find_if(_wires, [&](const Wire& one) {
+            const std::uint32_t other = inputOf(one.link);
+            return one.isLate && gate->has(other) && isDiscrete(other);
+        });
         return wire == _wires.end() ? 0 : inputOf(wire->link);
     }
 
@@ -680,7 +683,8 @@ private:
                 return place.block->has(link.localIndex) &&
                        _notes.stateOf(*place.block) == State::Resting;
             };
-            return inputOf(link) != 0 && isDiscrete(inputOf(link))
+            const std::uint32_t input = inputOf(link);
+            return _application.owner(input) && isDiscrete(input)
                        ? isForSwitches
                        : std::ranges::any_of(_places, isOfRested);
         });

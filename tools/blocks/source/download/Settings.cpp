@@ -190,13 +190,12 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     };
     const auto inverts = [&](const Line& line) {
-        const Item& item = line.setting.item;
+        constexpr int INVERTING = blocks::IoOptions::INVERT | blocks::IoOptions::INCREASE_TO_CLOSE;
+        const auto& [number, item, value, named] = line.setting;
         if (item.parameter->name != blocks::names::IO_OPTS)
             return item.parameter->name == blocks::names::INVERT_OPTS && needsRest(line);
-        constexpr int INVERTING = blocks::IoOptions::INVERT | blocks::IoOptions::INCREASE_TO_CLOSE;
         const auto present = site.session.read<blocks::bits16>(block.objectOf(item));
-        return needsRest(line) &&
-               ((present ^ answered<blocks::bits16>(line.setting.value)) & INVERTING) != 0;
+        return ((present ^ answered<blocks::bits16>(value)) & INVERTING) != 0 && needsRest(line);
     };
     const auto mayTurn = [&](const Line& line) {
         const blocks::ParameterName& name = line.setting.item.parameter->name;
@@ -205,7 +204,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         return isOption ? inverts(line) : needsRest(line);
     };
     _needsRest = std::ranges::any_of(_lines, needsRest);
-    _inverts = _needsRest && std::ranges::any_of(_lines, inverts);
+    _inverts = std::ranges::any_of(_lines, inverts);
     _changesMeaning = _needsRest && std::ranges::any_of(_lines, mayTurn);
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
