@@ -279,6 +279,19 @@ def without(*tags):
     return [(re.compile(rf"(?m)^block ({tags}) .*\n(  .*\n)+|^link .*\b({tags})\..*\n"), "")]
 
 
+# Settings and links: by either alone a fan would start, or a lamp go off, but not by both.
+TO_STOP = "link STOP.OUT_D LAMP.CAS_IN_D\n"
+AT_ONCE = [
+    [("COMB_TYPE = 0", "COMB_TYPE = 0\n  INVERT_OPTS = 0x0010"), ("STOP.OUT_D GATE", "READY.OUT_D GATE")],
+    [("COMB_TYPE = 0", "COMB_TYPE = 1"), (re.compile(r"link START\w*.OUT_D GATE.*\n"), "")],
+    [("CHANNEL = 303", "IO_OPTS = 1\n  CHANNEL = 303"), ("link READY.OUT_D LAMP.CAS_IN_D\n", TO_STOP)],
+    [
+        ("CHANNEL = 202", "IO_OPTS = 1\n  CHANNEL = 202"),
+        ("CHANNEL = 204", "IO_OPTS = 1\n  CHANNEL = 204"),
+        ("link READY.OUT_D LAMP.CAS_IN_D\n", f"{TO_STOP}link READY.OUT_D GATE.IN_D4\n"),
+    ],
+]
+
 EDITS = {
     "a block behind a transmitter": lambda: between("LT.OUT", "LIC.IN"),
     "a block before a valve": lambda: between("LIC.OUT", "LV.CAS_IN"),
@@ -493,6 +506,8 @@ class BlockEdits(ExampleTest):
             self.shell(f"qkrm-blocks write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
             time.sleep(1)  # until the valves are there
             settings = self.all_settings()
+            if random.random() < 0.3 and (file := edited(files[-1], random.choice(AT_ONCE))):
+                files += [file, files[-1]]  # settings and links at once, and back
             for step, file in enumerate([*files[1:], PLANT]):
                 with self.subTest(names, step=step, text=file):
                     before = self.positions()
@@ -992,6 +1007,25 @@ class BlockEdits(ExampleTest):
             trace.stop()
             self.assertEqual(len(set(self.outputs(trace)["motors 0"])), 1)
 
+    def test_settings_and_links_change_at_once(self):
+        """So the file of before is the way back. What comes with its block has no value yet: a contact
+        that is inverted has to wait for that, but no other type of the gate."""
+        self.shell("qkrm-rack set 200 on; qkrm-rack set 204 on")
+        tags = "RACK|START|STOP|READY|GATE|FAN|LAMP"
+        parts = re.findall(rf"(?m)^block (?:{tags}) .*\n(?:  .*\n)+|^link (?:START.* G|STOP|READY|GATE).*\n", PLANT)
+        file = "device TANK 7\nmacrocycle 200\n" + "".join(parts)
+        self.shell("qkrm-blocks download -", file)
+        self.expect("qkrm-rack get 302; qkrm-rack get 303", ["off", "on"])
+        for changes in AT_ONCE:
+            for text in edited(file, changes), file:
+                with self.subTest(text=text):
+                    self.download(text)
+        new = block("NEW DI at 30", "CHANNEL = 205") + "\nlink NEW.OUT_D GATE.IN_D1\n"
+        self.download(file.replace("COMB_TYPE = 0", "COMB_TYPE = 2") + new)
+        self.download(file)
+        said = self.try_shell("qkrm-blocks download -", file.replace("= 202", "= 202\n  IO_OPTS = 1") + new).stderr
+        self.assertIn("GATE.IN_D1 would get another source, and STOP other settings for which it rests", said)
+
     def test_what_a_value_means_changes_before_or_after_its_way(self):
         """Where its reader is a running one, and the setting turns or scales it."""
         self.shell("qkrm-blocks download -", KNOWN)
@@ -1003,9 +1037,14 @@ class BlockEdits(ExampleTest):
         contact = new_tags("START") + inverted + without("LATCH", "MOTOR")
         valves = [("CHANNEL = 100", "IO_OPTS = 0\n  CHANNEL = 9"), ("CHANNEL = 103", "IO_OPTS = 2\n  CHANNEL = 100")]
         valves.append(("CHANNEL = 9\n", "CHANNEL = 103\n"))
+        gate = block("GATE STIME at 90") + "\nlink LATCH.OUT_D GATE.IN_D1\nlink GATE.OUT_D MOTOR"
+        off_after_restart = [("CHANNEL = 300", "IO_OPTS = 0x0080\n  CHANNEL = 300"), ("link LATCH.OUT_D MOTOR", gate)]
+        lamp = block("LAMP DO at 155", "CHANNEL = 301") + "\nlink STOP.OUT_D LAMP.CAS_IN_D\n"
         for changes, refusal in (
-            (inverted + without_latch, "LATCH.SET_IN would lose its source, and START other settings"),
+            (inverted + without_latch + [("publish LT.OUT\n", lamp)], "LATCH.SET_IN would lose its source, and START other settings"),
             (new, "LIC.IN would get another source, and OVEN other settings"),
+            (inverted + without_latch, ""),
+            (off_after_restart, ""),
             ([("CHANNEL = 200", "STATUS_OPTS = 8\n  CHANNEL = 200"), ("START.OUT_D", "STOP.OUT_D")], ""),
             (contact, ""),
             (contact + valves, ""),

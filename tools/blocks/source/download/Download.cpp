@@ -7,9 +7,10 @@
 //    only out of service comes later: all blocks stand still for it, and for nothing else. What
 //    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
 //    everything back.
-// 3. The next schedule runs the new blocks beside those that have to go. When they have computed
-//    their first values, all inputs of old blocks that get another source change at once. A block
-//    that follows such an input in Cas waits meanwhile where it is (Handover.h).
+// 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
+//    runs the new blocks beside those that have to go. When they have computed their first values,
+//    all inputs of old blocks that get another source change at once. A block that follows such an
+//    input in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -92,7 +93,7 @@ public:
         try {
             complete([this] {
                 _handover.hold();
-                separateRested();
+                changeAtOnce();
             });
             complete([this] {
                 _schedule.run();
@@ -404,12 +405,35 @@ private:
         return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
     }
 
+    /// Whether all switches can change while the blocks stand still: when no other link does, and
+    /// all lead from blocks that are there to ones that run behind them. One that runs before goes
+    /// by what has been until then, which only an output still tells.
+    bool canSwitchAtRest() {
+        const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
+        const auto startOf = [](const Place& place) { // of several at once, in the file's order
+            return std::pair(place.wanted->offset, place.wanted);
+        };
+        const auto comes = [&](const Strategy::End& input) {
+            return isNew(_places[input.block]) || _handover.isFedAnew(indexOf(input));
+        };
+        return std::ranges::none_of(_strategy.subscriptions, comes,
+                                    &Strategy::Subscription::input) &&
+               std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
+                   const Place &source = _places[link.output.block],
+                               &fed = _places[link.input.block];
+                   if (link.input.item.size() != sizeof(blocks::DiscreteStatus))
+                       return !comes(link.input);
+                   return !isNew(source) && !isNew(fed) &&
+                          (drivesOutputs(*source.block->type) || startOf(source) < startOf(fed));
+               });
+    }
+
     /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
     /// value means does not change together with its ways. Nor does a measured one of a device that
     /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
     /// has to hold it.
     void requireOrder() {
-        if (!_schedule.runs())
+        if (!_schedule.runs() || canSwitchAtRest())
             return;
         std::vector<Block> leaving = _others;
         std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
@@ -421,22 +445,37 @@ private:
         for (const auto& [index, link] : _wiring.links()) {
             const std::uint32_t input = inputOf(link);
             const bool isLost = std::ranges::count(unwanted, index) != 0;
-            if (input == 0 || !(isLost || _handover.isFedAnew(input)))
+            const bool changes = isLost || _handover.isFedAnew(input);
+            const std::uint32_t next = changes ? input : nextConditionBeside(input);
+            if (input == 0 || next == 0)
                 continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
-                if (!block || !settings->changesMeaning() ||
+                if (!block || !(changes ? settings->changesMeaning() : settings->inverts()) ||
                     !(block->has(input) || block->has(link.localIndex)))
                     continue;
                 const bool hasOtherDevice =
                     wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
                 if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
-                    throw Failure(_application.nameOf(input) + " would " +
+                    throw Failure(_application.nameOf(next) + " would " +
                                   (isLost ? "lose its source" : "get another source") + ", and " +
                                   wanted->tag +
                                   " other settings for which it rests: put the outputs behind them "
                                   "in Man, and download one before the other");
             }
         }
+    }
+
+    /// Another input of the same gate that a switch comes to, or 0. Until then the gate goes by
+    /// what it has.
+    std::uint32_t nextConditionBeside(std::uint32_t input) {
+        const Block* const gate = _application.owner(input);
+        if (!gate || gate->type->blockClass != blocks::BlockClass::FBFree)
+            return 0;
+        const auto wire = std::ranges::find_if(_wires, [&](const Wire& one) {
+            const std::uint32_t other = inputOf(one.link);
+            return one.isLate && gate->has(other) && isDiscrete(other);
+        });
+        return wire == _wires.end() ? 0 : inputOf(wire->link);
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -621,16 +660,27 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// A number from a block that has rested may have another scale now. Where it is to go, it goes
-    /// before the blocks run.
-    void separateRested() {
-        _wiring.keepOnly(_wires, _others, [this](const LinkObject& link) {
+    /// While the blocks stand still for a setting, all switches change with that, or none. A number
+    /// from a block that has rested may have another scale now: where it is to go, it goes before
+    /// the blocks run.
+    void changeAtOnce() {
+        const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
+        for (const Wire& wire : _wires)
+            if (isForSwitches && wire.isLate)
+                put(wire);
+        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const auto isOfRested = [&](const Place& place) {
                 return place.block->has(link.localIndex) &&
                        _notes.stateOf(*place.block) == State::Resting;
             };
-            return std::ranges::any_of(_places, isOfRested) && !isDiscrete(link.localIndex);
+            const std::uint32_t input = inputOf(link);
+            return _application.owner(input) && isDiscrete(input)
+                       ? isForSwitches
+                       : std::ranges::any_of(_places, isOfRested);
         });
+        for (Place& place : _places)
+            if (isForSwitches)
+                place.settings->writeInputs();
     }
 
     /// Whether an input is one of a gate that asks how many of its conditions are on.

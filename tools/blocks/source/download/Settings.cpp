@@ -197,12 +197,22 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     };
+    const auto inverts = [&](const Line& line) {
+        constexpr int INVERTING = blocks::IoOptions::INVERT | blocks::IoOptions::INCREASE_TO_CLOSE;
+        const auto& [number, item, value, named] = line.setting;
+        if (item.parameter->name != blocks::names::IO_OPTS)
+            return item.parameter->name == blocks::names::INVERT_OPTS && needsRest(line);
+        const auto present = site.session.read<blocks::bits16>(block.objectOf(item));
+        return ((present ^ answered<blocks::bits16>(value)) & INVERTING) != 0 && needsRest(line);
+    };
     const auto mayTurn = [&](const Line& line) {
         const blocks::ParameterName& name = line.setting.item.parameter->name;
-        return name != blocks::names::STATUS_OPTS && name != blocks::names::CONTROL_OPTS &&
-               needsRest(line);
+        const bool isOption = name == blocks::names::STATUS_OPTS ||
+                              name == blocks::names::CONTROL_OPTS || name == blocks::names::IO_OPTS;
+        return isOption ? inverts(line) : needsRest(line);
     };
     _needsRest = std::ranges::any_of(_lines, needsRest);
+    _inverts = std::ranges::any_of(_lines, inverts);
     _changesMeaning = _needsRest && std::ranges::any_of(_lines, mayTurn);
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.

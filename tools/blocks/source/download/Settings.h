@@ -23,9 +23,11 @@ public:
 
     /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
-    /// Whether its values may mean something else behind that. Options of a status or a controller
-    /// turn none.
+    /// Whether its values may mean something else behind that. Of all options, only those that
+    /// invert turn any.
     bool changesMeaning() const { return _changesMeaning; }
+    /// Whether what is on for it, or by it, is off behind that.
+    bool inverts() const { return _inverts; }
     /// The target mode that the file gives the block, and Auto without a line.
     std::uint8_t target() const;
     bool hasTarget() const { return _mode != nullptr; }
@@ -136,6 +138,7 @@ private:
     const Setting* _mode = nullptr; ///< the line with the target mode, if any
     bool _needsRest = false;
     bool _changesMeaning = false;
+    bool _inverts = false;
     bool _isWritten = false;
     bool _isKept = false;                   ///< by the journal, and its changes are not told yet
     bool _hasStopped = false;               ///< the block's formula
