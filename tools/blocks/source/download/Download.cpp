@@ -160,7 +160,8 @@ private:
         _wiring.dropUnused(); // of a download that was broken off
         // These come when there is no way back any more: locked blocks have to refuse them here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
-            !_wiring.unwanted(_wires, _others).empty())
+            !_wiring.unwanted(_wires, _others).empty() ||
+            std::ranges::any_of(_places, hasWaitingFormula))
             announce();
         compareSettings();
         _handover.begin();
@@ -196,6 +197,8 @@ private:
         _handover.plan();
         for (Place& place : _places)
             write(place);
+        if (!_schedule.runs())
+            changeFormulas();
         for (Place& place : _places)
             if (isChangedAtRest(place))
                 place.settings->writeModes();
@@ -674,10 +677,35 @@ private:
         return std::ranges::any_of(due, bringsIt) ? 2 : 1;
     }
 
+    static bool hasWaitingFormula(const Place& place) {
+        return place.settings && place.settings->hasWaitingFormula();
+    }
+
+    /// One that feeds another comes first, and has computed before that changes.
+    void changeFormulas() {
+        std::vector<Place*> waiting;
+        for (Place& place : _places)
+            if (hasWaitingFormula(place))
+                waiting.push_back(&place);
+        std::ranges::stable_sort(waiting, {}, [](auto* place) { return place->wanted->offset; });
+        for (Place* const place : waiting) {
+            const auto isFed = [&](const Wire& wire) {
+                return place->block->has(inputOf(wire.link)) &&
+                       std::ranges::any_of(waiting, [&](const Place* other) {
+                           return other != place && other->block->has(wire.link.localIndex);
+                       });
+            };
+            if (_schedule.runs() && std::ranges::any_of(_wires, isFed))
+                _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
+            place->settings->writeFormula();
+        }
+    }
+
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts.
+    /// neither file starts. A formula
+    /// that computes gets its lines in between.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -691,7 +719,11 @@ private:
             const auto isOfBlock = [block](const Wire* wire) {
                 return block && block->has(inputOf(wire->link));
             };
-            return std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link));
+            const auto isOfFormula = [block](const Place& place) {
+                return hasWaitingFormula(place) && block && place.block->index == block->index;
+            };
+            return std::ranges::none_of(_places, isOfFormula) &&
+                   (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
         });
         while (!due.empty()) { // one block after the other
             const std::uint32_t first = inputOf(due.front()->link);
@@ -703,6 +735,7 @@ private:
             put(**next);
             due.erase(next);
         }
+        changeFormulas();
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();

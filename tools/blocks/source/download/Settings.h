@@ -51,6 +51,11 @@ public:
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
+    /// Whether a formula that computes has to wait with its lines until their sources have come, or
+    /// all blocks stand still.
+    bool hasWaitingFormula() const { return _hasWaitingFormula; }
+    /// Gives a formula its lines, and starts it if it is to run, whoever has stopped it.
+    void writeFormula();
     /// Writes the inputs that have lost their sources.
     void writeInputs();
     /// Names what has other values now than the download has written.
@@ -104,7 +109,7 @@ private:
     void keepPosition();
     void endRest();
     void setAgain();
-    void writeOrders();
+    void planFormula();
     bool awaitsSetpoint();
     void beginInAuto(Setting mode);
     void writeMode();
@@ -134,8 +139,9 @@ private:
     bool _needsRest = false;
     bool _changesMeaning = false;
     bool _isWritten = false;
-    bool _isKept = false;                   ///< by the journal, and its changes are not told yet
-    bool _hasStopped = false;               ///< the block's formula
+    bool _isKept = false; ///< by the journal, and its changes are not told yet
+    bool _hasWaitingFormula = false;
+    bool _runsFormula = false;              ///< when the download is done
     bool _hasChanged = false;               ///< settings of its type's own
     std::optional<std::uint8_t> _inherited; ///< target mode
 };
