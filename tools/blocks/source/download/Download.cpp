@@ -18,6 +18,7 @@
 #include "download/Download.h"
 
 #include "download/Channels.h"
+#include "download/Formula.h"
 #include "download/Handover.h"
 #include "download/Recognition.h"
 #include "module/Neighbours.h"
@@ -680,49 +681,62 @@ private:
     static bool hasWaitingFormula(const Place& place) {
         return place.settings && place.settings->hasWaitingFormula();
     }
+    /// The place of a waiting formula that has the input or output; or null.
+    Place* waitingFormulaWith(std::uint32_t index) {
+        const auto place = std::ranges::find_if(_places, [index](const Place& one) {
+            return hasWaitingFormula(one) && one.block->has(index);
+        });
+        return place == _places.end() ? nullptr : &*place;
+    }
 
-    /// One that feeds another comes first, and has computed before that changes.
+    /// One that feeds another comes first, and has computed before that changes. A formula stands
+    /// still while a source takes the place of another one and its lines change.
     void changeFormulas() {
-        std::vector<Place*> waiting;
-        for (Place& place : _places)
-            if (hasWaitingFormula(place))
-                waiting.push_back(&place);
-        std::ranges::stable_sort(waiting, {}, [](auto* place) { return place->wanted->offset; });
-        for (Place* const place : waiting) {
-            const auto isFed = [&](const Wire& wire) {
-                return place->block->has(inputOf(wire.link)) &&
-                       std::ranges::any_of(waiting, [&](const Place* other) {
-                           return other != place && other->block->has(wire.link.localIndex);
-                       });
-            };
-            if (_schedule.runs() && std::ranges::any_of(_wires, isFed))
-                _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
-            place->settings->writeFormula();
-        }
+        std::set<const Place*> begun;
+        const std::function<void(Place&)> change = [&](Place& place) {
+            if (!hasWaitingFormula(place) || !begun.insert(&place).second)
+                return;
+            bool isFed = false;
+            for (const Wire& wire : _wires)
+                if (Place* const source = waitingFormulaWith(wire.link.localIndex);
+                    source && source != &place && place.block->has(inputOf(wire.link))) {
+                    change(*source);
+                    isFed = true;
+                }
+            if (_schedule.runs()) {
+                _handover.awaitSources(*place.block, isFed);
+                for (const Wire& wire : _wires)
+                    if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
+                        stopFormula(_site, *place.block);
+                        put(wire);
+                    }
+            }
+            place.settings->writeFormula();
+        };
+        std::ranges::for_each(_places, change);
     }
 
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts. A formula
-    /// that computes gets its lines in between.
+    /// neither file starts. So a formula gets
+    /// its lines in between.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
                 place.settings->note();
         std::vector<const Wire*> due;
         for (const Wire& wire : _wires)
-            if (wire.isLate && !_wiring.has(wire))
+            if (const std::uint32_t input = inputOf(wire.link);
+                wire.isLate && !_wiring.has(wire) &&
+                !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
                 due.push_back(&wire);
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const Block* const block = _application.owner(inputOf(link));
             const auto isOfBlock = [block](const Wire* wire) {
                 return block && block->has(inputOf(wire->link));
             };
-            const auto isOfFormula = [block](const Place& place) {
-                return hasWaitingFormula(place) && block && place.block->index == block->index;
-            };
-            return std::ranges::none_of(_places, isOfFormula) &&
+            return !waitingFormulaWith(inputOf(link)) &&
                    (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
         });
         while (!due.empty()) { // one block after the other

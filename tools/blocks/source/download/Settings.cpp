@@ -372,7 +372,7 @@ void Settings::write() {
             if (isDue && !isOfFormula(item) && !startsFormula(item) && !appliesModbus(item))
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
-    if (!_hasWaitingFormula)
+    if (_formula == Formula::Due)
         writeFormula();
     if (_former)
         succeed(*_former);
@@ -654,7 +654,8 @@ void Settings::planFormula() {
         requireFormula(_wanted, [this](const Item& line) {
             return withLines(line, _site.session.read(_block.objectOf(line)));
         });
-    _hasWaitingFormula = !_isNew && readModes(_site.session, _block).actual == blocks::AUTO;
+    const bool computes = !_isNew && readModes(_site.session, _block).actual == blocks::AUTO;
+    _formula = computes ? Formula::Waiting : Formula::Due;
 }
 
 void Settings::writeFormula() {
@@ -674,7 +675,7 @@ void Settings::writeFormula() {
             forLine(line.setting.line, [&] { write(line.setting, false); });
     if (_runsFormula && !runsFormula(_site, _block))
         startFormula(_site, _block);
-    _hasWaitingFormula = false;
+    _formula = Formula::Settled;
 }
 
 /// A limit that has come last may bound the setpoint with which the block begins.

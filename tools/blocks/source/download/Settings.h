@@ -53,7 +53,7 @@ public:
     void writeLast();
     /// Whether a formula that computes has to wait with its lines until their sources have come, or
     /// all blocks stand still.
-    bool hasWaitingFormula() const { return _hasWaitingFormula; }
+    bool hasWaitingFormula() const { return _formula == Formula::Waiting; }
     /// Gives a formula its lines, and starts it if it is to run, whoever has stopped it.
     void writeFormula();
     /// Writes the inputs that have lost their sources.
@@ -74,6 +74,7 @@ private:
         Last,  ///< it gets the value when nothing else can be refused any more
         Input, ///< it gets the value when it has lost its source
     };
+    enum class Formula : std::uint8_t { Settled, Due, Waiting };
     struct Line {
         const Setting& setting;
         Duty duty;
@@ -140,7 +141,7 @@ private:
     bool _changesMeaning = false;
     bool _isWritten = false;
     bool _isKept = false; ///< by the journal, and its changes are not told yet
-    bool _hasWaitingFormula = false;
+    Formula _formula = Formula::Settled;
     bool _runsFormula = false;              ///< when the download is done
     bool _hasChanged = false;               ///< settings of its type's own
     std::optional<std::uint8_t> _inherited; ///< target mode
