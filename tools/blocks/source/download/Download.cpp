@@ -8,8 +8,9 @@
 //    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
 //    everything back.
 // 3. The next schedule runs the new blocks beside those that have to go. When they have computed
-//    their first values, all inputs of old blocks that get another source change at once. A block
-//    that follows such an input in Cas waits meanwhile where it is (Handover.h).
+//    their first values, all inputs of old blocks that get another source change at once, and then
+//    the formulas that compute. A block that follows such an input in Cas waits meanwhile where it
+//    is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
