@@ -96,6 +96,14 @@ link DELAY.OUT_D PUMP.CAS_IN_D
 link START.OUT_D PURGE.IN_D1
 link PURGE.OUT_D LAMP.CAS_IN_D
 """
+FORMULA = """block GO FMTH at 60
+  EXPRESSION_1 = DO1 = DI1
+  EXPRESSION_3 = DO1S = GOOD
+  {}OP_CMD_FMTH = 1
+  MODE_BLK.TARGET = Auto
+link START.OUT_D GO.IN_D1
+link GO.OUT_D1 PUMP.CAS_IN_D
+"""
 FILTERS = """block TF TF at 20
   TF_C = 1
   TF_E = 2
@@ -258,6 +266,26 @@ class BrokenDownloads(ExampleTest):
         self.download(relay, MOTOR + LATCH)
         self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
         self.assertEqual(self.shell("qkrm-rack get 300"), "on\n")
+
+    def test_a_formula_runs_again_though_a_tool_has_died_while_it_had_stopped_it(self):
+        """With the same file, and with the one before."""
+        self.shell("qkrm-rack set 200 on; qkrm-rack set 201 on")
+        relay, download_and_die = self.dying_tool()
+        before = MOTOR + FORMULA.format("")
+        after = MOTOR + FORMULA.format("EXPRESSION_2 = DO1 = and(DO1; DI2)\n  ") + "link STOP.OUT_D GO.IN_D2\n"
+        for next in before, after:
+            with self.subTest(next=next):
+                for writes in itertools.count(3):
+                    self.download(relay, before)
+                    self.expect("qkrm-rack get 300", ["on"])
+                    self.assertTrue(download_and_die(after, writes))
+                    if "stop" in self.shell("qkrm-blocks read GO.OP_CMD_FMTH"):
+                        break
+                self.download(relay, next)
+                self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), "on\n")
+                self.shell("qkrm-rack set 200 off")
+                self.expect("qkrm-rack get 300", ["off"])
+                self.shell("qkrm-rack set 200 on")
 
     def test_a_timer_neither_starts_nor_stops_the_motor_in_whose_link_it_comes(self):
         """Also when the tool dies before the timer has its time. What is wholly new has its delay."""

@@ -4,8 +4,10 @@ import re
 import time
 import unittest
 
+import test_broken_downloads as broken
 from examples import ExampleTest, section
-from plant import example
+from plant import MOTOR, Trace, example
+from relay import Relay
 
 
 def out_of_service(*tags):
@@ -26,6 +28,26 @@ FAILURES = {
     "the 16DO is pulled, and put back": [("qkrm-rack remove 0.3; sleep 1; qkrm-rack plug 0.3 16DO", "")],
 }
 RESTART = "the module is killed, and starts again"
+
+PUMP = example("pump.blocks")
+PRESSURE = """block PT AI at 2
+  XD_SCALE = 20 4 1211 2
+  OUT_SCALE = 4 0 1010 2
+  L_TYPE = 2
+  CHANNEL = 2
+  MODE_BLK.TARGET = Auto
+"""
+FILLED = """block FILLED FMTH at 60
+  EXPRESSION_1 = AO2 = 9
+  OP_CMD_FMTH = 1
+  MODE_BLK.TARGET = Auto
+link FILLED.OUT_1 INTERLOCK.IN_2
+"""
+
+
+def with_condition(condition, file=PUMP):
+    """The pump's file with one more line in its formula."""
+    return file.replace("  OP_CMD", f"  EXPRESSION_7 = DO1 = and(DO1; {condition})\n  OP_CMD", 1)
 
 
 class Interlocks(ExampleTest):
@@ -77,6 +99,31 @@ class Interlocks(ExampleTest):
         self.expect("qkrm-rack get 300", [rows[RESTART]])
         self.inputs("Good 0")
         self.stays(rows[RESTART])
+
+    def test_a_pump_runs_on_when_its_formula_gets_lines_and_sources_at_once(self):
+        """And with the file of before. The tool's way is slow."""
+        self.shell("qkrm-rack set 1 50%; qkrm-rack set 2 50%; qkrm-rack set 201 on; qkrm-rack set 202 on")
+        relay = Relay(self, delay=0.002)
+        in_metres = PUMP.replace("AI1 > 10", "AI1 > 1")
+        for name, before, after in (
+            ("a condition", PUMP, with_condition("AI2 < 3; good(AI2S)") + PRESSURE + "link PT.OUT INTERLOCK.IN_2\n"),
+            ("another source", PUMP, in_metres.replace("LT.OUT", "PT.OUT") + PRESSURE),
+            ("a scale", PUMP, in_metres.replace("L_TYPE", "OUT_SCALE = 4 0 1010 2\n  L_TYPE")),
+            ("two formulas", PUMP + FILLED, with_condition("AI2 > 7") + FILLED.replace("AO2", "AO1")),
+        ):
+            with self.subTest(name):
+                broken.BrokenDownloads.download(self, relay, before)
+                self.shell("qkrm-rack set 200 on")
+                self.expect("qkrm-rack get 300", ["on"])
+                self.shell("qkrm-rack set 200 off")
+                self.expect("qkrm-blocks read INTERLOCK.IN_D1 INTERLOCK.IN_D4.VALUE", ["... = Good 0", "... = 1"])
+                trace = Trace(self, wait=False)
+                for file in after, before:
+                    broken.BrokenDownloads.download(self, relay, file)
+                time.sleep(0.7)  # three macrocycles
+                trace.stop()
+                outputs = {write.value & 1 for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)}
+                self.assertEqual(outputs, {1})
 
     def test_a_broken_wire_closes_the_valve_and_an_empty_tank_fills(self):
         file = example("level.blocks")

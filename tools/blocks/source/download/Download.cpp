@@ -9,8 +9,8 @@
 //    everything back.
 // 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
 //    runs the new blocks beside those that have to go. When they have computed their first values,
-//    all inputs of old blocks that get another source change at once. A block that follows such an
-//    input in Cas waits meanwhile where it is (Handover.h).
+//    all inputs of old blocks that get another source change at once, and then the formulas that
+//    compute. A block that follows such an input in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -19,6 +19,7 @@
 #include "download/Download.h"
 
 #include "download/Channels.h"
+#include "download/Formula.h"
 #include "download/Handover.h"
 #include "download/Recognition.h"
 #include "module/Neighbours.h"
@@ -160,7 +161,8 @@ private:
         _wiring.dropUnused(); // of a download that was broken off
         // These come when there is no way back any more: locked blocks have to refuse them here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
-            !_wiring.unwanted(_wires, _others).empty())
+            !_wiring.unwanted(_wires, _others).empty() ||
+            std::ranges::any_of(_places, hasWaitingFormula))
             announce();
         compareSettings();
         _handover.begin();
@@ -196,6 +198,8 @@ private:
         _handover.plan();
         for (Place& place : _places)
             write(place);
+        if (!_schedule.runs())
+            changeFormulas();
         for (Place& place : _places)
             if (isChangedAtRest(place))
                 place.settings->writeModes();
@@ -714,24 +718,66 @@ private:
         return std::ranges::any_of(due, bringsIt) ? 2 : 1;
     }
 
+    static bool hasWaitingFormula(const Place& place) {
+        return place.settings && place.settings->hasWaitingFormula();
+    }
+    /// The place of a waiting formula that has the input or output; or null.
+    Place* waitingFormulaWith(std::uint32_t index) {
+        const auto place = std::ranges::find_if(_places, [index](const Place& one) {
+            return hasWaitingFormula(one) && one.block->has(index);
+        });
+        return place == _places.end() ? nullptr : &*place;
+    }
+
+    /// One that feeds another comes first, and has computed before that changes. A formula stands
+    /// still while a source takes the place of another one and its lines change.
+    void changeFormulas() {
+        std::set<const Place*> begun;
+        const std::function<void(Place&)> change = [&](Place& place) {
+            if (!hasWaitingFormula(place) || !begun.insert(&place).second)
+                return;
+            bool isFed = false;
+            for (const Wire& wire : _wires)
+                if (Place* const source = waitingFormulaWith(wire.link.localIndex);
+                    source && source != &place && place.block->has(inputOf(wire.link))) {
+                    change(*source);
+                    isFed = true;
+                }
+            if (_schedule.runs()) {
+                _handover.awaitSources(*place.block, isFed);
+                for (const Wire& wire : _wires)
+                    if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
+                        stopFormula(_site, *place.block);
+                        put(wire);
+                    }
+            }
+            place.settings->writeFormula();
+        };
+        std::ranges::for_each(_places, change);
+    }
+
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts.
+    /// neither file starts. So a formula gets
+    /// its lines in between.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
                 place.settings->note();
         std::vector<const Wire*> due;
         for (const Wire& wire : _wires)
-            if (wire.isLate && !_wiring.has(wire))
+            if (const std::uint32_t input = inputOf(wire.link);
+                wire.isLate && !_wiring.has(wire) &&
+                !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
                 due.push_back(&wire);
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const Block* const block = _application.owner(inputOf(link));
             const auto isOfBlock = [block](const Wire* wire) {
                 return block && block->has(inputOf(wire->link));
             };
-            return std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link));
+            return !waitingFormulaWith(inputOf(link)) &&
+                   (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
         });
         while (!due.empty()) { // one block after the other
             const std::uint32_t first = inputOf(due.front()->link);
@@ -743,6 +789,7 @@ private:
             put(**next);
             due.erase(next);
         }
+        changeFormulas();
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();

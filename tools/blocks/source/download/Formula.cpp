@@ -1,5 +1,6 @@
 #include "download/Formula.h"
 
+#include "text/Sample.h"
 #include <blocks/FormulaLine.h>
 #include <blocks/names/Calculation.h>
 #include <tools/TextFile.h>
@@ -19,31 +20,39 @@ void start(Session& session, const Block& block) {
     order(session, block, ACTIVATE);
 }
 
-/// The file's line with the error, or that of the block.
-int lineOfError(Session& session, const Block& block, const Strategy::Block& wanted) {
-    const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
-    const std::string name = "EXPRESSION_" + std::to_string(number);
-    for (const Strategy::Setting& setting : wanted.settings)
-        if (setting.item.parameter->name.text == name)
-            return setting.line;
-    return wanted.line;
-}
-
-/// The word of that line that the language does not know, behind a comma; empty for other errors.
-std::string unknownWord(Session& session, const Block& block) {
-    const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
-    if (number == 0)
-        return "";
-    const auto line =
-        session.read<blocks::Text<100>>(block.objectOf("EXPRESSION_" + std::to_string(number)));
-    const std::string word(blocks::formula::unknownWord(line));
-    return word.empty() ? "" : ", \"" + word + "\"";
-}
-
 } // namespace
 
 bool isOfFormula(const Item& item) {
     return std::string_view(item.parameter->name.text).starts_with("EXPRESSION_");
+}
+
+void requireFormula(const Strategy::Block& wanted,
+                    const std::function<Buffer(const Item&)>& lineOf) {
+    const blocks::BlockType& type = *wanted.type;
+    Sample sample(type);
+    for (std::uint16_t i = 0; const blocks::Parameter* const parameter = type.find(i); ++i)
+        if (const Item item{parameter, i}; isOfFormula(item))
+            sample.give(i, lineOf(item));
+    const std::uint16_t order = type.indexOf(blocks::names::OP_CMD_FMTH);
+    for (const Command command : {CLEAR_ERROR, ACTIVATE})
+        sample.give(order, bytesOf(command));
+    if (sample.value(order)[0] == RUNNING)
+        return;
+    const auto read = [&](const char* name) {
+        const Item item = parseItem(type, name);
+        return textOf(item, sample.value(item.relativeIndex));
+    };
+    const std::string name = "EXPRESSION_" + read("ERROR_LINE");
+    const auto line = std::ranges::find_if(wanted.settings, [&](const Strategy::Setting& one) {
+        return one.item.parameter->name.text == name;
+    });
+    const Bytes text = sample.value(parseItem(type, name).relativeIndex);
+    const auto formula = ByteReader(text).take<blocks::Text<100>>();
+    const std::string unknown(blocks::formula::unknownWord(formula));
+    throw Failure(tools::atLine(line == wanted.settings.end() ? wanted.line : line->line,
+                                "the formula has an error at word " + read("ERROR_COL") +
+                                    (unknown.empty() ? "" : ", \"" + unknown + "\"") + ": " +
+                                    read("ERROR_CODE")));
 }
 
 bool startsFormula(const Item& item) {
@@ -60,16 +69,11 @@ void stopFormula(const Site& site, const Block& block) {
     order(site.session, block, STOP);
 }
 
-void startFormula(const Site& site, const Block& block, const Strategy::Block& wanted) {
-    Session& session = site.session;
-    site.journal.add([&session, block] { order(session, block, STOP); });
-    start(session, block);
-    if (runsFormula(site, block))
-        return;
-    const auto read = [&](const char* name) { return block.variable(name).read(session); };
-    throw Failure(tools::atLine(lineOfError(session, block, wanted),
-                                "the formula has an error at word " + read("ERROR_COL") +
-                                    unknownWord(session, block) + ": " + read("ERROR_CODE")));
+void startFormula(const Site& site, const Block& block) {
+    site.journal.add([&session = site.session, block] { order(session, block, STOP); });
+    start(site.session, block);
+    if (!runsFormula(site, block))
+        throw Failure(block.tag + ": its formula does not start");
 }
 
 } // namespace hsehost

@@ -16,6 +16,8 @@ using namespace blocks::names;
 
 /// Macrocycles that the handshake of a cascade takes, through a splitter and a master.
 constexpr int HANDSHAKE = 8;
+/// Until another module has sent a value.
+constexpr std::chrono::seconds OTHER_MODULE(3);
 /// Until a module of the rack that has just been declared has values.
 constexpr std::chrono::seconds RACK_START(5);
 
@@ -436,6 +438,17 @@ void Handover::awaitFirstValues() {
     await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
+}
+
+void Handover::awaitSources(const Block& block, bool haveChanged) const {
+    const auto isMissing = [&](const Wire& wire) {
+        const std::uint32_t input = inputOf(wire.link);
+        return wire.isLate && block.has(input) &&
+               _site.session.read(application(input))[0] < blocks::GOOD;
+    };
+    if (haveChanged)
+        _site.session.pause(2 * period());
+    await(OTHER_MODULE, [&] { return std::ranges::none_of(_wires, isMissing); });
 }
 
 // --- cascades ------------------------------------------------------------------------------------

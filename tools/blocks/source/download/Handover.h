@@ -63,6 +63,9 @@ public:
     void holdFormerControllers();
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
+    /// Waits until the block's new sources have given it values, as far as they ever will, and
+    /// until those that have just changed have computed.
+    void awaitSources(const Block& block, bool haveChanged) const;
     /// Lets all return that no person has given another mode meanwhile.
     void release();
     /// Lets the controllers return that have a measured value. With a new rack, some have none

@@ -181,6 +181,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
                         [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
         }
     requireLimits();
+    planFormula();
     if (isNew)
         return;
     requireSetpoint(block);
@@ -432,10 +433,11 @@ void Settings::write() {
             const bool isDue = pass > 0
                                    ? isSettled(item) && duty <= Duty::Keep
                                    : duty == Duty::Write || (duty == Duty::Keep && isBinding(item));
-            if (isDue && !startsFormula(item) && !appliesModbus(item))
+            if (isDue && !isOfFormula(item) && !startsFormula(item) && !appliesModbus(item))
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
-    writeOrders();
+    if (_formula == Formula::Due)
+        writeFormula();
     if (_former)
         succeed(*_former);
     if (!_needsRest)
@@ -679,10 +681,6 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
         return writeScales();
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
-    if (runsFormula(_site, _block)) {
-        stopFormula(_site, _block);
-        return _hasStopped = true;
-    }
     if (readModes(_site.session, _block).target == blocks::OOS)
         return false;
     tell(_wanted.tag + " goes out of service for it, and all blocks wait");
@@ -699,21 +697,48 @@ bool Settings::writeScales() {
     return hasWritten;
 }
 
-/// A formula that has been stopped for its lines runs again, and one that the file starts.
-void Settings::writeOrders() {
-    bool starts = _hasStopped;
-    for (const auto& [setting, duty] : _lines) {
-        if (duty != Duty::Write || !startsFormula(setting.item))
+/// A download that breaks off may leave the formula stopped: the next one has to know that it runs.
+void Settings::planFormula() {
+    const auto isDue = [](const Line& line) {
+        return line.duty == Duty::Write &&
+               (isOfFormula(line.setting.item) || startsFormula(line.setting.item));
+    };
+    if (std::ranges::none_of(_lines, isDue))
+        return;
+    _runsFormula = !_isNew && runsFormula(_site, _block);
+    for (const auto& [setting, duty] : _lines)
+        if (!startsFormula(setting.item))
             continue;
-        const Buffer present = _site.session.read(_block.objectOf(setting.item));
-        starts = setting.value[0] != 0;
-        if (!starts)
-            forLine(setting.line, [&] { write(setting, false); });
-        else if (!isInForce(setting, present))
-            tellChange(setting.item, present, setting.value);
-    }
-    if (starts && !runsFormula(_site, _block))
-        startFormula(_site, _block, _wanted);
+        else if (duty == Duty::Write)
+            _runsFormula = setting.value[0] != 0;
+        else if (_runsFormula)
+            _known[static_cast<std::size_t>(&setting - _wanted.settings.data())] = false;
+    if (_runsFormula)
+        requireFormula(_wanted, [this](const Item& line) {
+            return withLines(line, _site.session.read(_block.objectOf(line)));
+        });
+    const bool computes = !_isNew && readModes(_site.session, _block).actual == blocks::AUTO;
+    _formula = computes ? Formula::Waiting : Formula::Due;
+}
+
+void Settings::writeFormula() {
+    const auto isDue = [this](const Line& line) {
+        return line.duty == Duty::Write && isOfFormula(line.setting.item) &&
+               !isInForce(line.setting, _site.session.read(_block.objectOf(line.setting.item)));
+    };
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && startsFormula(setting.item))
+            if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
+                !isInForce(setting, present))
+                tellChange(setting.item, present, setting.value);
+    if (runsFormula(_site, _block) && (!_runsFormula || std::ranges::any_of(_lines, isDue)))
+        stopFormula(_site, _block);
+    for (const Line& line : _lines)
+        if (isDue(line))
+            forLine(line.setting.line, [&] { write(line.setting, false); });
+    if (_runsFormula && !runsFormula(_site, _block))
+        startFormula(_site, _block);
+    _formula = Formula::Settled;
 }
 
 /// A limit that has come last may bound the setpoint with which the block begins.

@@ -53,6 +53,11 @@ public:
     /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
     /// be refused any more.
     void writeLast();
+    /// Whether a formula that computes has to wait with its lines until their sources have come, or
+    /// all blocks stand still.
+    bool hasWaitingFormula() const { return _formula == Formula::Waiting; }
+    /// Gives a formula its lines, and starts it if it is to run, whoever has stopped it.
+    void writeFormula();
     /// Writes the inputs that have lost their sources.
     void writeInputs();
     /// Names what has other values now than the download has written.
@@ -71,6 +76,7 @@ private:
         Last,  ///< it gets the value when nothing else can be refused any more
         Input, ///< it gets the value when it has lost its source
     };
+    enum class Formula : std::uint8_t { Settled, Due, Waiting };
     struct Line {
         const Setting& setting;
         Duty duty;
@@ -109,7 +115,7 @@ private:
     void keepPosition();
     void endRest();
     void setAgain();
-    void writeOrders();
+    void planFormula();
     bool awaitsSetpoint();
     void beginInAuto(Setting mode);
     void writeMode();
@@ -140,8 +146,9 @@ private:
     bool _changesMeaning = false;
     bool _inverts = false;
     bool _isWritten = false;
-    bool _isKept = false;                   ///< by the journal, and its changes are not told yet
-    bool _hasStopped = false;               ///< the block's formula
+    bool _isKept = false; ///< by the journal, and its changes are not told yet
+    Formula _formula = Formula::Settled;
+    bool _runsFormula = false;              ///< when the download is done
     bool _hasChanged = false;               ///< settings of its type's own
     std::optional<std::uint8_t> _inherited; ///< target mode
 };

@@ -71,12 +71,16 @@ void Sample::set(std::uint16_t relativeIndex, Bytes value) {
     std::ranges::copy(value, _block.type.find(relativeIndex)->place(_block, relativeIndex));
 }
 
+FBWriteResult Sample::give(std::uint16_t relativeIndex, Bytes value) {
+    const Parameter& parameter = *_block.type.find(relativeIndex);
+    BlockWrite write{_block, parameter, relativeIndex, SUB_WHOLE, value};
+    return parameter.write(write);
+}
+
 /// Tries a value, and leaves the block as it was.
 FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
     const Buffer statics = _static, dynamics = _dynamic;
-    const Parameter& parameter = *_block.type.find(relativeIndex);
-    BlockWrite write{_block, parameter, relativeIndex, SUB_WHOLE, value};
-    const FBWriteResult result = parameter.write(write);
+    const FBWriteResult result = give(relativeIndex, value);
     std::ranges::copy(statics, _static.begin());
     std::ranges::copy(dynamics, _dynamic.begin());
     return result;

@@ -19,6 +19,8 @@ public:
     Bytes value(std::uint16_t relativeIndex) const;
     /// Gives the parameter a value, whatever a host may write.
     void set(std::uint16_t relativeIndex, Bytes value);
+    /// Gives it the value as a host does.
+    blocks::FBWriteResult give(std::uint16_t relativeIndex, Bytes value);
     /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
     /// OUT_SCALE". Empty where it takes every number, or where that depends on more than the block.
     std::string range(std::uint16_t relativeIndex);
