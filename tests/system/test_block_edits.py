@@ -658,12 +658,13 @@ class BlockEdits(ExampleTest):
             self.download(file.replace(f"{other}T AI", f"{other}T EAI").replace(old, passing))
 
     def test_a_valve_stays_where_it_is_when_its_loop_comes_back(self):
-        """Also one that closes with more current, and one whose controller follows what it reads back."""
+        """Also one that closes with more current, and one whose controller follows what it reads back.
+        Its block may come back alone."""
         file = self.start_loop()
-        rack = file[: file.index("\nblock LT")] + "\n"
-        for options in "0", "0x0020", "0x0200":
-            with self.subTest(options=options):
-                self.download(rack)
+        loop = "LT", "LIC", "LV"
+        for options, gone in ("0", loop), ("0x0020", loop), ("0x0200", loop), ("0x0200", ["LV"]):
+            with self.subTest(options=options, gone=gone):
+                self.download(edited(file, without(*gone)))
                 self.download(file.replace("CHANNEL = 100", f"IO_OPTS = {options}\n  CHANNEL = 100"))
                 current = float(self.shell("qkrm-rack get 100").split()[0])
                 self.assertAlmostEqual(current, 13.6, delta=HUNT * 0.16)
@@ -1120,6 +1121,20 @@ class BlockEdits(ExampleTest):
                 latch += "link STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN\n"
                 self.shell("qkrm-blocks download -", runs + motor + latch)
                 self.assertEqual(self.shell(f"qkrm-rack get {point}"), "off\n")
+
+    def test_a_new_latch_starts_no_motor_that_has_lost_its_source(self):
+        """Its block still shows on, and so does the reset of a total that hangs on the latch, too."""
+        self.shell("qkrm-rack set 200 on")
+        file = KNOWN + block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        reset, motor = "\nlink START.OUT_D BATCH.RESET_IN", "\nlink START.OUT_D PUMP.CAS_IN_D"
+        for links, state in (reset + motor, "on"), (reset, "off"):
+            self.shell("qkrm-blocks download -", file + links)
+            self.expect("qkrm-rack get 301", [state])
+        latch = block("LATCH_2 FFET at 81") + re.sub("START", "LATCH_2", reset + motor)
+        latch += "\nlink STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN"
+        self.shell("qkrm-blocks download -", file + latch)
+        self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.assertEqual(self.shell("qkrm-rack get 301"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):
         """Though a lamp without a source hangs on it, and the reset of a total, which is off."""

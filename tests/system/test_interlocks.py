@@ -8,6 +8,7 @@ import test_broken_downloads as broken
 from examples import ExampleTest, section
 from plant import MOTOR, Trace, example
 from relay import Relay
+from test_block_edits import edited, without
 
 
 def out_of_service(*tags):
@@ -124,6 +125,22 @@ class Interlocks(ExampleTest):
                 trace.stop()
                 outputs = {write.value & 1 for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)}
                 self.assertEqual(outputs, {1})
+
+    def test_a_pump_that_comes_back_waits_for_start(self):
+        file = example("pump.blocks")
+        self.shell("qkrm-rack set 1 50%; qkrm-rack set 201 on; qkrm-rack set 202 on")
+        self.shell("qkrm-blocks download -", file)
+        for tag in "PUMP", "INTERLOCK":
+            with self.subTest(tag):
+                self.start_pump()
+                self.shell("qkrm-blocks download -", edited(file, without(tag)))
+                self.expect("qkrm-rack get 300", ["off"])
+                trace = Trace(self, wait=False)
+                self.shell("qkrm-blocks download -", file)
+                self.inputs("Good 0")
+                self.stays("off")
+                trace.stop()
+                self.assertEqual(set(trace.motor()), {0})
 
     def test_a_broken_wire_closes_the_valve_and_an_empty_tank_fills(self):
         file = example("level.blocks")

@@ -103,9 +103,10 @@ struct Ao : RackOutput<Ao> {
             run.d.ramp.start(run.d.sp.value);
     }
 
-    /// A new valve of a cascade begins where its point is, and what drives it follows it there.
+    /// A new valve of a cascade begins where its point is, or at the setpoint that it has been
+    /// given, and tells what drives it where that is.
     static void beginWherePointIs(Run& run) {
-        const bool isNew = run.d.sp.status == BAD_OUT_OF_SERVICE && run.d.sp.value == 0;
+        const bool isNew = run.d.sp.status == BAD_OUT_OF_SERVICE;
         befloat present;
         if (!isNew || run.s.channel == 0 || !(run.s.mode.target & CAS) || !sharesUnits(run) ||
             HcRdConfig(run.s.channel, HC_OUTPUT, memoryOf(present)) != HC_DONE)
@@ -114,7 +115,8 @@ struct Ao : RackOutput<Ao> {
         const float fraction = run.s.xdScale.fraction(present);
         if (fraction < -ONE_STEP || fraction > 1 + ONE_STEP)
             return;
-        run.d.sp.value = fromModule(run.s, present);
+        if (run.d.sp.value == 0)
+            run.d.sp.value = fromModule(run.s, present);
         run.d.out = run.d.simulate.transducer = {GOOD_CASCADE, present};
     }
     static void before(Run& run) {

@@ -98,6 +98,7 @@ TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
         {"an inverted one at its end", 3.996f, CAS | AUTO, INCREASE_TO_CLOSE, 0, 3.996f},
         {"without a signal", 0.0f, CAS | AUTO, 0, 0, 4.0f},
         {"with a setpoint", 13.6f, CAS | AUTO, 0, 25, 8.0f},
+        {"with the one that it had", 13.6f, CAS | AUTO, PV_FOR_ANSWER, 60, 13.6f},
         {"in Auto", 13.6f, AUTO, 0, 0, 4.0f},
         {"in Man", 13.6f, MAN, 0, 0, 0.0f},
     };
@@ -114,7 +115,8 @@ TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
         block.execute();
         if (c.expected == c.present) {
             EXPECT_NEAR(current(), c.present, 0.001);
-            EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, block.at<FloatStatus>(SP).value);
+            EXPECT_NEAR(block.at<FloatStatus>(BKCAL_OUT).value, block.at<FloatStatus>(SP).value,
+                        0.001);
         }
         block.execute(2);
         EXPECT_NEAR(current(), c.expected, 0.001);

@@ -217,10 +217,18 @@ bool Handover::isOff(std::uint32_t index) const {
     return value.size() == sizeof(blocks::DiscreteStatus) && value.back() == 0;
 }
 
+/// Whether it is a discrete output whose cascade has no source. It has no point then, whatever it
+/// shows.
+bool Handover::drivesNothing(const Place& place) const {
+    const std::uint16_t cascade = place.block->type->indexOf(CAS_IN_D);
+    return !place.isNew && cascade != 0 && !_site.wiring.sourceOf(place.block->index + cascade);
+}
+
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const Place& place : _places)
-        if (const auto setpoint = place.settings->turnedSetpoint())
+        if (const auto setpoint =
+                drivesNothing(place) ? std::uint8_t{0} : place.settings->turnedSetpoint())
             for (const auto& name : {CAS_IN_D, SP_D})
                 _firstValues.emplace(place.block->index + place.block->type->indexOf(name),
                                      Buffer{blocks::GOOD, *setpoint});
