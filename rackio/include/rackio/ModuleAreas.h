@@ -93,6 +93,8 @@ bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 /// The output points that the ladder claims in one of its groups (rack x 8 + slot x 2 + group).
 /// Only these have save values: what no project names is off.
 std::uint8_t IOSPointsOfLadder(std::size_t group);
+/// What the blocks have on in such a group.
+std::uint8_t IOSOutputsOfBlocks(std::size_t group);
 
 /// The error that stands in a slot of the active area. Without one there are no points.
 struct SlotError {
