@@ -85,6 +85,16 @@ std::uint8_t OutputGroup::compose(std::uint8_t inModule, std::uint8_t rack,
     return outputs;
 }
 
+std::uint8_t IOSOutputsOfBlocks(std::size_t group) {
+    const auto rack = static_cast<std::uint8_t>(group / 8);
+    const auto slot = static_cast<std::uint8_t>(group / 2 % IO_LOCAL_SLOTS);
+    const ConfModule& module = *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
+    if (ksIoServerInfo[module.type].write != IOSWrDO)
+        return 0;
+    const OutputGroup points = outputGroup(IO_BLOCKS, module, group % 2);
+    return points.blocks ? points.blocks->outputs & points.pointsOf(IO_BLOCKS) : 0;
+}
+
 void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place) {
     const std::size_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
     const bool isDiscrete = ksIoServerInfo[now.type].write == IOSWrDO;

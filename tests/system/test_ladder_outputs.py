@@ -340,7 +340,7 @@ class DroppedOutputs(ExampleTest):
         text = f"project {project}\noutputs 30 31\n{self.valves}{program}\n_END"
         result = self.try_shell("qkrm-ladder download -", text)
         self.assertEqual(result.returncode, 0)
-        return result.stderr
+        return result.stdout + result.stderr
 
     def test_a_dropped_coil_has_no_save_value(self):
         self.load("LDM 5\nSTC 301\nSTC 302")
@@ -348,7 +348,7 @@ class DroppedOutputs(ExampleTest):
         self.addCleanup(tool.close)
         tool.ask(command(SAVE_MODES, struct.pack("<HB", 300, 0x06)))
         self.shell("qkrm-ladder run")
-        self.load("LDFF 0\nSTC 303\nSTNC 302")
+        self.load("LDC 301\nSTM 6\nLDFF 0\nSTC 303\nSTNC 302")
         outputs = "qkrm-rack get 301; qkrm-rack get 302; qkrm-rack get 303"
         computed, saved = ["off", "off", "on"], ["off", "on", "off"]
         self.expect(outputs, computed)
@@ -362,6 +362,36 @@ class DroppedOutputs(ExampleTest):
         self.expect(outputs, saved)
         self.shell("qkrm-ladder run")
         self.expect(outputs, computed)
+
+    def test_an_output_stays_on_without_its_coil_only_where_others_can_switch_it(self):
+        told = r"(?m)^(No coil|Nothing) .*: 301$"
+        for line, can_switch in {
+            "LDC 301\nSTM 5": False,
+            "modbus discrete 0 301": False,
+            "modbus coil 0 301": True,
+            "tag MOTOR 301": True,
+            "block DI 301": True,
+        }.items():
+            with self.subTest(line):
+                self.load(f"{line}\nLDFF 0\nSTC 301")
+                self.shell("qkrm-ladder run")
+                self.expect("qkrm-rack get 301", ["on"])
+                said = self.load(f"{line}\nLDFF 0\nSTC 302")
+                self.expect("qkrm-rack get 302; qkrm-rack get 301", ["on", "on" if can_switch else "off"])
+                self.assertEqual(re.findall(told, said), ["No coil"] * can_switch)
+                said = self.load("LDC 301\nSTC 303")
+                self.expect("qkrm-rack get 302; qkrm-rack get 301", ["off", "off"])
+                self.assertEqual(re.findall(told, said), ["Nothing"] * can_switch)
+
+    def test_a_new_program_sees_what_a_block_has_on(self):
+        self.shell("qkrm-rack set 200 on")
+        self.shell("qkrm-blocks download -", BLOCKS.split("block LOGIC")[0] + PUMP)
+        self.expect("qkrm-rack get 300", ["on"])
+        for project in ("P", "P", "ANOTHER"):
+            self.load("LDNC 300\nSTSM 10400\nLDFF 0\nSTM 10401", project)
+            self.shell("qkrm-ladder run")
+            self.expect("qkrm-ladder read B10401 B10400", ["... = 1", "... = 0"])
+            self.shell("qkrm-ladder write B10401=0")
 
     def test_what_the_next_program_leaves(self):
         outputs = "qkrm-rack get 301; qkrm-rack get 101"

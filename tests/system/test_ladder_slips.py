@@ -208,7 +208,8 @@ class Plant(ExampleTest):
         for value in 44, 55:
             pulse("B10301", value)
         told = self.shell("qkrm-ladder download -", queue.replace("LDM 10302; ", "").replace("tag", "#"))
-        self.assertIn("values are lost: B10302 305\n", told)
+        self.assertIn("values are lost: B10302\n", told)
+        self.assertIn("so they are off: 305\n", told)
 
     def test_the_next_version_is_that_of_what_another_host_has_downloaded_meanwhile(self):
         self.shell("qkrm-ladder download -", FILE)

@@ -21,6 +21,7 @@
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/Downloads.h>
+#include <rackio/ModuleAreas.h>
 
 #include <algorithm>
 #include <bit>
@@ -44,7 +45,8 @@ void clearData(const StagedDownload& staged) {
 }
 
 /// An output that the project does not keep is off. Groups that it brings back still have what they
-/// had when it dropped them, and those that were inputs what was read there.
+/// had when it dropped them, and those that were inputs what was read there. The program sees what
+/// the blocks have on from its first scan on.
 void dropOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
@@ -55,6 +57,7 @@ void dropOutputs(const StagedDownload& staged) {
             point.bits = 0;
         if (tellsPoints)
             point.bits &= staged.aucRetainPointMask[group];
+        point.bits |= IOSOutputsOfBlocks(group);
     }
 }
 

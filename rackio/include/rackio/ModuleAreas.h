@@ -91,8 +91,10 @@ PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t
 bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
 /// The output points that the ladder claims in one of its groups (rack x 8 + slot x 2 + group).
-/// Only these have save values: what no project names is off.
+/// Only these have save values: what no project can switch is off.
 std::uint8_t IOSPointsOfLadder(std::size_t group);
+/// What the blocks have on in such a group.
+std::uint8_t IOSOutputsOfBlocks(std::size_t group);
 
 /// The error that stands in a slot of the active area. Without one there are no points.
 struct SlotError {

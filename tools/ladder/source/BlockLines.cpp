@@ -25,7 +25,6 @@ bool is(const Datum& datum) {
     return datum.kind == Only;
 }
 
-enum { DI, DO, AI, AO, MDI, MDO, MAI, MAO };
 constexpr Kind KINDS[] = {
     {"DI", 1, 1, isBit, "a bool or point"},
     {"DO", 1, 1, isBit, "a bool or point"},

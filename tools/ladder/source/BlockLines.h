@@ -12,6 +12,9 @@
 
 namespace host {
 
+/// The kinds of inputs and outputs, in the order of SNumIO's counts.
+enum { DI, DO, AI, AO, MDI, MDO, MAI, MAO };
+
 struct BlockLines {
     /// One input or output: the first of its values, and of its failure flags if it has any.
     struct Parameter {
@@ -19,7 +22,7 @@ struct BlockLines {
     };
 
     std::string tag;
-    std::array<std::vector<Parameter>, 8> groups; ///< in the order of SNumIO's counts
+    std::array<std::vector<Parameter>, 8> groups; ///< by their kinds
 };
 
 /// Takes the words behind "block".

@@ -66,8 +66,7 @@ std::string objection(const Project& project, backplane::Kind rack, std::uint16_
 
 /// An input is overwritten by the next scan.
 void checkCoil(const Project& project, const Operand& operand) {
-    const bool isCoil = std::string_view(operand.instruction.name).starts_with("ST");
-    if (isCoil && operand.index < ladder::FIRST_EXTENDED_CHANNEL &&
+    if (operand.kind.isCoil && operand.index < ladder::FIRST_EXTENDED_CHANNEL &&
         !project.drives(operand.index / POINTS))
         throw Failure(operand.instruction.name + std::string(" sets an output, but channel ") +
                       std::to_string(operand.index) + " is an input");

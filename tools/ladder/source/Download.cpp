@@ -6,8 +6,8 @@
 #include "Checks.h"
 
 #include <algorithm>
-#include <iterator>
 #include <random>
+#include <ranges>
 
 namespace host {
 namespace {
@@ -98,12 +98,24 @@ void noteQueues(Link& link, const Project& project, const Values& values,
     }
 }
 
-/// The output points that the project names.
-std::set<std::uint16_t> outputsOf(const Project& project) {
-    std::set<std::uint16_t> outputs;
-    if (const auto used = project.used.find(ladder::Kind::Channel); used != project.used.end())
-        std::ranges::copy_if(used->second, std::inserter(outputs, outputs.end()),
-                             [&](std::uint16_t channel) { return project.drives(channel / 10); });
+/// The output points that something can switch on, and whether a coil does. The others are off,
+/// also where the project reads them.
+std::map<std::uint16_t, bool> outputsOf(const Project& project) {
+    std::map<std::uint16_t, bool> outputs;
+    const auto note = [&](std::uint16_t channel, bool hasCoil) {
+        if (project.drives(channel / 10))
+            outputs[channel] |= hasCoil;
+    };
+    const auto noteWritten = [&](const ladder::Datum& datum) {
+        if (datum.kind == DATA_POINT)
+            note(datum.index, false);
+    };
+    std::ranges::for_each(project.tags | std::views::values, noteWritten);
+    std::ranges::for_each(project.modbus[COIL_MAP] | std::views::values, noteWritten);
+    std::ranges::for_each(project.block.groups[DI], noteWritten, &BlockLines::Parameter::value);
+    for (const Operand& operand : operandsOf(project))
+        if (operand.kind == ladder::Kind::Channel && operand.kind.isCoil)
+            note(operand.index, true);
     return outputs;
 }
 
@@ -111,7 +123,9 @@ std::set<std::uint16_t> outputsOf(const Project& project) {
 void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
     noteQueues(link, project, values, used[ladder::Kind::FloatD]);
-    used[ladder::Kind::Channel] = outputsOf(project);
+    const auto outputs = outputsOf(project);
+    const auto channels = outputs | std::views::keys;
+    used[ladder::Kind::Channel] = {channels.begin(), channels.end()};
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -177,7 +191,7 @@ void addValues(Changes& changes, Link& link, const Project& before, const Values
     }
 }
 
-/// Times, counts, and what hosts have switched on, that the project does not name any more.
+/// Times, counts, and bools that are on, that the project does not name any more.
 void addLosses(Changes& changes, Link& link, const Project& before, const Project& project) {
     std::string lost;
     const auto note = [&](std::string_view name, ladder::Kind kind, std::uint16_t index) {
@@ -193,15 +207,27 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
     for (std::size_t i = 0; i < bools.size(); ++i)
         if (bools[i])
             note(B.name, B.kind, static_cast<std::uint16_t>(B.first + i));
-    std::set<std::uint16_t> ofHosts = outputsOf(before);
-    for (const Operand& operand : operandsOf(before))
-        if (operand.kind == ladder::Kind::Channel)
-            ofHosts.erase(operand.index);
-    for (const std::uint16_t channel : ofHosts)
-        if (project.drives(channel / 10))
-            note("", ladder::Kind::Channel, channel);
     if (!lost.empty())
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
+}
+
+/// Outputs that lose their coil and are left to hosts, and those that hosts lose.
+void addOutputs(Changes& changes, const Project& before, const Project& project) {
+    const auto outputs = outputsOf(project);
+    std::string left, lost;
+    for (const auto& [channel, hadCoil] : outputsOf(before)) {
+        const auto output = outputs.find(channel);
+        if (output != outputs.end())
+            left += hadCoil && !output->second ? " " + std::to_string(channel) : "";
+        else if (!hadCoil && project.drives(channel / 10))
+            lost += " " + std::to_string(channel);
+    }
+    if (!left.empty())
+        changes.push_back("No coil drives these outputs any more, so they stay as they are until a "
+                          "host, a Modbus master or a block switches them:" +
+                          left);
+    if (!lost.empty())
+        changes.push_back("Nothing switches these outputs any more, so they are off:" + lost);
 }
 
 Changes changesOf(Link& link, const Project& project, const Present& present,
@@ -213,6 +239,7 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
     if (const Project* const before = present.before(project)) {
         addValues(changes, link, *before, values);
         addLosses(changes, link, *before, project);
+        addOutputs(changes, *before, project);
     }
     if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
         !tag.empty() && tag != project.block.tag)

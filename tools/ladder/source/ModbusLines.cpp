@@ -20,6 +20,7 @@ constexpr Map MAPS[] = {
     {"input", COMMAND_MODBUS_AI, ladder::INPUT_REGISTERS, 2},
     {"holding", COMMAND_MODBUS_AO, ladder::HOLDING_REGISTERS, 2},
 };
+static_assert(MAPS[COIL_MAP].command == COMMAND_MODBUS_DO);
 
 std::uint16_t parseAddress(const Map& map, const std::string& text) {
     const auto address = bsp::parseNumber<std::uint16_t>(text);

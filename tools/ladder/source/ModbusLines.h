@@ -15,6 +15,7 @@ namespace host {
 
 /// For each of the four maps, the datum of every address that has one.
 using ModbusMaps = std::array<std::map<std::uint16_t, ladder::Datum>, 4>;
+inline constexpr std::size_t COIL_MAP = 1; ///< of the bits that masters can write
 
 /// Takes the words behind "modbus".
 void parseModbusLine(std::istream& words, ModbusMaps& maps);

@@ -67,7 +67,7 @@ bool haveSameModules(const Project& one, const Project& other);
 
 struct Operand {
     const OpCodeInfo& instruction;
-    ladder::Kind kind;
+    ladder::OperandKind kind;
     std::uint16_t index;
     std::size_t position; ///< of its word in the program
     std::size_t ordinal;  ///< among the instruction's roles
