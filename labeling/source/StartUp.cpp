@@ -92,7 +92,7 @@ StartKind kindOfStart() {
 
 /// What leaves by a link that is down is lost until it is noticed. That has to be before a
 /// subscriber gives its publisher up, usually after three executions. A pair looks once a second,
-/// or it would change roles at every flicker.
+/// or every flicker after a change of roles would keep it from the next one for longer.
 void linkStateTask(std::uintptr_t) {
     constexpr std::uint32_t PERIOD_MS = 100, PAIR_PERIOD_MS = 1000;
     for (std::uint32_t ms = 0;; ms = (ms + PERIOD_MS) % PAIR_PERIOD_MS) {

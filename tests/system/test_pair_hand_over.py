@@ -14,7 +14,6 @@ import unittest
 
 from module import wait_for
 from pair import ACTIVE, STANDBY, PairTest, history
-from plant import Trace
 
 ROUNDS = int(os.environ.get("ROUNDS", 4))
 SETTINGS = 300
@@ -151,12 +150,17 @@ class HandOver(PairTest):
         obeyed = request.wait(60) == 0
         self.story.append("obeyed" if obeyed else "refused")
         self.outcomes[medium, self.story[-1]] += 1
-        stepped_down = STANDBY in [role for role, _ in history(old)[before:]]
-        self.assertEqual(stepped_down, obeyed, "what the host was told")
+
+        def stepped_down():
+            return STANDBY in [role for role, _ in history(old)[before:]]
+
+        if obeyed:  # the module answers first, and then shows its role
+            wait_for(stepped_down, "the change of which the host was told")
         self.shell(f"qkrm-cable mend {self.cable}")
         for module in (self.first, self.second):
             self.shell(f"qkrm-cable plug {module.state}")
         self.agree()
+        self.assertEqual(stepped_down(), obeyed, "what the host was told")
         self.assertEqual(self.read(self.module), self.facts)
         standby = self.partner_of(self.module)
         wait_for(lambda: self.read(standby) == self.facts, f"{self.facts} in the STANDBY too")

@@ -30,6 +30,7 @@ std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 non
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
 /// What is on or off in the image that goes over the serial line for a change of roles.
 struct Switches {
+    be32 runs = nvol1131.sVar1131.ulRun;
     SVar1131up modes = nvol1131.sVar1131up;
     std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
 };
@@ -96,7 +97,7 @@ void noteSwitches() {
         switchesSent->bits[place] = DatumSet::datumAt(place).bit();
 }
 
-/// A mode goes with the next image only.
+/// A mode goes with the next image only, and so does a start or stop of the program.
 void oweSwitches() {
     for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
         if (const ladder::Datum datum = DatumSet::datumAt(place);
@@ -104,7 +105,8 @@ void oweSwitches() {
             switchesSent->bits.flip(place);
             owedWrites.add(datum);
         }
-    if (!std::ranges::equal(memoryOf(nvol1131.sVar1131up), memoryOf(switchesSent->modes)))
+    if (nvol1131.sVar1131.ulRun != switchesSent->runs ||
+        !std::ranges::equal(memoryOf(nvol1131.sVar1131up), memoryOf(switchesSent->modes)))
         switchesSent.reset();
 }
 

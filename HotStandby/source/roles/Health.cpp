@@ -24,6 +24,13 @@ namespace {
 constexpr std::uint32_t TAKE_OVER_HOLD_OFF = 6000;
 constexpr std::uint32_t GIVE_UP_HOLD_OFF = 30000;
 
+/// What a partner that has lost the same may need to tell so, in ms: it looks at its links once a
+/// second, and a status that went to a dead link is followed by another after two.
+constexpr std::uint32_t PARTNER_TELLS = 3000;
+
+bool isWorse; ///< than the partner, as far as that had told at the last pass
+RedTimer lastNotWorse{RedTimer::LONGEST_PASS};
+
 [[gnu::format(printf, 1, 0)]] void recordNumbered(const char* format, int number) {
     char text[32];
     std::snprintf(text, sizeof text, format, number);
@@ -90,11 +97,12 @@ bool takeBestCondition(const Criterion& criterion) {
 
 /// Both sides. False when this module, as the ACTIVE, gives up.
 bool weigh(const Criterion& criterion, bool worseThanPartner) {
+    isWorse |= worseThanPartner;
     if (!isActive()) {
         takeBestCondition(criterion);
     } else if (!worseThanPartner) {
         RedLSO.ucSwitchOverReason = REASON_NONE;
-    } else if (SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF)) {
+    } else if (SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF) && lastNotWorse.timeout(PARTNER_TELLS)) {
         if (std::exchange(RedLSO.ucBestCond, RED_FALSE))
             recordEvent(criterion.lost);
         RedLSO.ucSwitchOverReason = criterion.reason;
@@ -153,6 +161,8 @@ void startHealthAnalysis() {
 
 void RedEvaluateInterfaces() {
     watchMedia();
+    if (!std::exchange(isWorse, false))
+        lastNotWorse.start();
     if (!isSynchronised())
         return;
     if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY)

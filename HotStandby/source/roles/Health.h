@@ -1,8 +1,9 @@
 // Which module of a synchronised pair is the better one, and the switch-over that follows.
 //
-// The ACTIVE holds the best condition. When it finds itself worse than its partner it gives that
-// up, and names the reason; the STANDBY sees the reason and takes the best condition; the ACTIVE
-// sees that and steps down; the STANDBY sees two of its kind and takes over.
+// The ACTIVE holds the best condition. When it has been worse than its partner for so long that
+// this would have told of the same loss, it gives that up, and names the reason; the STANDBY sees
+// the reason and takes the best condition; the ACTIVE sees that and steps down; the STANDBY sees
+// two of its kind and takes over.
 #pragma once
 
 #include <cstdint>

@@ -116,6 +116,24 @@ TEST_F(TransferTest, OverTheSerialLineABitThatChangesBeforeTheRolesDoGoesByItsel
     EXPECT_FALSE(is1131TransferInProgress());
 }
 
+TEST_F(TransferTest, OverTheSerialLineTheHeirRunsAProgramThatWasStartedBeforeTheRolesChange) {
+    runAs(ACTIVE_RED);
+    nvol1131.sVar1131.ulRun = FLAG_OFF;
+    RedForceSerial();
+    RTOS_Sleep(7000);
+    waitFor(is1131TransferInProgress);
+    RedundSwitchOverReq();
+    waitFor([] { return !is1131TransferInProgress(); });
+    waitFor(is1131TransferInProgress);
+    pLadder->ChooseMode(ladder::RunMode::Run); // in the middle of the image
+    waitFor([] { return isStandby(); }, 5000);
+    const auto images = imagesHeard(RED_1131_DYNAMIC);
+    nvol1131.sVar1131.ulRun = FLAG_OFF;
+    RedUpdate1131Databases(images.front(), RED_1131_DYNAMIC);
+    RedUpdate1131Databases(images.back(), RED_1131_DYNAMIC);
+    EXPECT_TRUE(nvol1131.sVar1131.ulRun);
+}
+
 TEST_F(TransferTest, NoRoleChangesTowardsAPartnerThatHasFallenSilent) {
     shareRack();
     runAs(ACTIVE_RED);

@@ -267,19 +267,19 @@ TEST_F(PairTakeOver, TheStatusGoesOutEveryTwoSecondsAndAtEveryChange) {
     EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
 }
 
-TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatHasOne) {
+TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatKeepsOne) {
+    pullPlugs(true); // the networks are dead when the partner comes
     onSharedRackAs(ACTIVE_RED);
     IMBRaiseFail();
-    partner.status.ucEthernetStatus = 1;
-    partner.tell(DIAG_STATUS);
-    pullPlugs(true);
-    RTOS_Sleep(1000);
-    EXPECT_TRUE(lastStatus().ucBestCond);
-
-    partner.status.ucEthernetStatus = 0;
-    partner.tell(DIAG_STATUS);
-    RTOS_Sleep(PASS + 10);
-    EXPECT_FALSE(lastStatus().ucBestCond);
+    for (const std::uint8_t linksDown : {1, 0}) {
+        RTOS_Sleep(2700);
+        partner.status.ucEthernetStatus = linksDown;
+        partner.tell(DIAG_STATUS);
+        RTOS_Sleep(1000);
+        EXPECT_TRUE(lastStatus().ucBestCond);
+    }
+    EXPECT_NEAR(waitFor([] { return !RedLSO.ucBestCond; }), 2000, 2 * PASS);
+    RTOS_Sleep(10);
     EXPECT_EQ(lastStatus().ucSwitchOverReason, REASON_ETHERNET);
     EXPECT_TRUE(isActive());
 
@@ -452,14 +452,15 @@ TEST_F(PairRemoteIo, AStandbyWhoseRacksComeBackAtAnyMomentLeavesTheActiveAlone) 
 
 TEST_F(PairRemoteIo, TheModuleWithMoreFailedScannersGivesUp) {
     onRemoteIoAs(ACTIVE_RED);
+    rack->setFault(backplane::Fault::LostLink, 1000, true);
+    RTOS_Sleep(2900);
     partner.status.ucNoScannersWithFail = 1;
     partner.tell(DIAG_STATUS);
-    rack->setFault(backplane::Fault::LostLink, 1000, true);
-    RTOS_Sleep(2 * PASS);
+    RTOS_Sleep(1000);
     EXPECT_EQ(recorded("R: Scanner-1 failed"), 1);
     EXPECT_TRUE(lastStatus().ucBestCond);
     rack->setFault(backplane::Fault::LostLink, 2000, true);
-    RTOS_Sleep(2 * PASS);
+    RTOS_Sleep(3000 + 2 * PASS);
     EXPECT_FALSE(lastStatus().ucBestCond);
     EXPECT_EQ(lastStatus().ucSwitchOverReason, REASON_SCANNERS);
     EXPECT_EQ(recorded("R: Scanners Bad Cond"), 1);
