@@ -1125,16 +1125,20 @@ class BlockEdits(ExampleTest):
     def test_a_new_latch_starts_no_motor_that_has_lost_its_source(self):
         """Its block still shows on, and so does the reset of a total that hangs on the latch, too."""
         self.shell("qkrm-rack set 200 on")
-        file = KNOWN + block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
-        reset, motor = "\nlink START.OUT_D BATCH.RESET_IN", "\nlink START.OUT_D PUMP.CAS_IN_D"
-        for links, state in (reset + motor, "on"), (reset, "off"):
-            self.shell("qkrm-blocks download -", file + links)
-            self.expect("qkrm-rack get 301", [state])
-        latch = block("LATCH_2 FFET at 81") + re.sub("START", "LATCH_2", reset + motor)
-        latch += "\nlink STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN"
-        self.shell("qkrm-blocks download -", file + latch)
-        self.expect("qkrm-blocks read PUMP.MODE_BLK.ACTUAL", ["... = Cas"])
-        self.assertEqual(self.shell("qkrm-rack get 301"), "off\n")
+        single = block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        group = block("PUMP SMDO at 155", "CHANNEL = 319")
+        reset = "\nlink START.OUT_D BATCH.RESET_IN"
+        for pump, input, point in (single, "CAS_IN_D", 301), (group, "IN_D3", 312):
+            with self.subTest(input):
+                motor = f"\nlink START.OUT_D PUMP.{input}"
+                for links, state in (reset + motor, "on"), (reset, "off"):
+                    self.shell("qkrm-blocks download -", KNOWN + pump + links)
+                    self.expect(f"qkrm-rack get {point}", [state])
+                latch = block("LATCH_2 FFET at 81") + re.sub("START", "LATCH_2", reset + motor)
+                latch += "\nlink STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN"
+                self.shell("qkrm-blocks download -", KNOWN + pump + latch)
+                self.expect("qkrm-blocks read LATCH_2.OUT_D", ["... = Good 0"])
+                self.assertEqual(self.shell(f"qkrm-rack get {point}"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):
         """Though a lamp without a source hangs on it, and the reset of a total, which is off."""

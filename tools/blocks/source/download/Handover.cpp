@@ -148,7 +148,7 @@ std::optional<std::uint32_t> Handover::heldAt(const Strategy::End& input) const 
         return std::nullopt;
     const blocks::ParameterName& name = input.item.parameter->name;
     const std::uint32_t index = place.isNew ? block->objectOf(name.text).index : indexOf(input);
-    if (!isBad(_site.session.read(application(index))))
+    if (_firstValues.contains(index) || !isBad(_site.session.read(application(index))))
         return index;
     if (isSlave(*block) && name == IN) { // one that began with a bad input has measured nothing yet
         const Object measured = block->objectOf("PV.VALUE");
@@ -217,21 +217,23 @@ bool Handover::isOff(std::uint32_t index) const {
     return value.size() == sizeof(blocks::DiscreteStatus) && value.back() == 0;
 }
 
-/// Whether it is a discrete output whose cascade has no source. It has no point then, whatever it
-/// shows.
-bool Handover::drivesNothing(const Place& place) const {
-    const std::uint16_t cascade = place.block->type->indexOf(CAS_IN_D);
-    return !place.isNew && cascade != 0 && !_site.wiring.sourceOf(place.block->index + cascade);
+/// Whether it is the input of a discrete output, and has no source. The output has no point then,
+/// whatever its block shows.
+bool Handover::drivesNothing(const Strategy::End& input) const {
+    return !isNew(input) && drivesOutputs(*_places[input.block].block->type) &&
+           input.item.parameter->type == &blocks::TypeOf<blocks::DiscreteStatus>::value &&
+           !_site.wiring.sourceOf(indexOf(input));
 }
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
+    for (const auto& [line, output, input] : _strategy.links)
+        if (drivesNothing(input))
+            _firstValues.emplace(indexOf(input), Buffer{blocks::GOOD, 0});
     for (const Place& place : _places)
-        if (const auto setpoint =
-                drivesNothing(place) ? std::uint8_t{0} : place.settings->turnedSetpoint())
-            for (const auto& name : {CAS_IN_D, SP_D})
-                _firstValues.emplace(place.block->index + place.block->type->indexOf(name),
-                                     Buffer{blocks::GOOD, *setpoint});
+        if (const auto setpoint = place.settings->turnedSetpoint())
+            _firstValues.emplace(place.block->index + place.block->type->indexOf(CAS_IN_D),
+                                 Buffer{blocks::GOOD, *setpoint});
     // Of several inputs behind a new output one by which the plant goes comes first, and of those a
     // switch that is off: a new latch must start none.
     const std::set<std::uint32_t> followed = followedInputs();

@@ -101,7 +101,7 @@ private:
     void startWith(std::uint32_t source, std::uint32_t index);
     std::set<std::uint32_t> followedInputs() const;
     bool isOff(std::uint32_t index) const;
-    bool drivesNothing(const Place& place) const;
+    bool drivesNothing(const Strategy::End& input) const;
     void feedFirst(Wire& wire);
     bool isNewDelay(const Block& block) const;
     bool isDelayInLink(const Block& delay) const;
