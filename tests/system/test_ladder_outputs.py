@@ -383,6 +383,15 @@ class DroppedOutputs(ExampleTest):
                 self.expect("qkrm-rack get 302; qkrm-rack get 301", ["off", "off"])
                 self.assertEqual(re.findall(told, said), ["Nothing"] * can_switch)
 
+    def test_a_relay_without_its_coil_is_off_unless_a_host_can_switch_it(self):
+        for line, motor in {"": "off", "tag RUN B3": "on"}.items():
+            with self.subTest(line):
+                self.load(f"{line}\nLDFF 0\nSTM 3\nLDM 3\nSTC 301")
+                self.shell("qkrm-ladder run")
+                self.expect("qkrm-rack get 301", ["on"])
+                self.load(f"{line}\nLDFF 0\nSTM 4\nSTC 302\nLDM 3\nSTC 301")
+                self.expect("qkrm-rack get 302; qkrm-rack get 301", ["on", motor])
+
     def test_a_new_program_sees_what_a_block_has_on(self):
         self.shell("qkrm-rack set 200 on")
         self.shell("qkrm-blocks download -", BLOCKS.split("block LOGIC")[0] + PUMP)

@@ -50,7 +50,8 @@ struct Project {
     Tags tags;
     BlockLines block;
     ModbusMaps modbus;
-    std::map<ladder::Kind, std::set<std::uint16_t>> used; ///< indexes that the project names
+    /// Indexes that the project names. A contact alone is not enough for a relay.
+    std::map<ladder::Kind, std::set<std::uint16_t>> used;
 
     bool drives(std::uint16_t group) const {
         return groups.contains(group) && groups.at(group).output;
