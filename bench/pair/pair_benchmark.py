@@ -165,7 +165,7 @@ class Small(Plant):
         def unplug(old):
             self.shell(f"qkrm-cable unplug {old.state}")
 
-        self.take_over("both links lost", unplug, "s", 8.5, turn=contextlib.nullcontext())
+        self.take_over("both links lost", unplug, "s", 11.5, turn=contextlib.nullcontext())
         self.shell(f"qkrm-cable plug {self.partner_of(self.module).state}")
 
     def switch_over(self):
