@@ -729,8 +729,8 @@ private:
         return place == _places.end() ? nullptr : &*place;
     }
 
-    /// One that feeds another comes first, and has computed before that changes. A formula stands
-    /// still while a source takes the place of another one and its lines change.
+    /// One that feeds another comes first, and has computed before that changes. Each stands still
+    /// while sources take the places of others, so that its lines fit them.
     void changeFormulas() {
         std::set<const Place*> begun;
         const std::function<void(Place&)> change = [&](Place& place) {
@@ -759,8 +759,7 @@ private:
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts. So a formula gets
-    /// its lines in between.
+    /// neither file starts. So a formula gets its lines in between.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)

@@ -453,8 +453,7 @@ void Handover::awaitFirstValues() {
 void Handover::awaitSources(const Block& block, bool haveChanged) const {
     const auto isMissing = [&](const Wire& wire) {
         const std::uint32_t input = inputOf(wire.link);
-        return wire.isLate && block.has(input) &&
-               _site.session.read(application(input))[0] < blocks::GOOD;
+        return wire.isLate && block.has(input) && isBad(_site.session.read(application(input)));
     };
     if (haveChanged)
         _site.session.pause(2 * period());
