@@ -103,12 +103,14 @@ struct Ao : RackOutput<Ao> {
             run.d.ramp.start(run.d.sp.value);
     }
 
-    /// A new valve of a cascade begins where its point is, or at the setpoint that it has been
-    /// given, and tells what drives it where that is.
+    /// A new valve begins where its point is, and what drives it follows it there. It goes on to
+    /// the setpoint, or in Man to the output, that it has been given. In Auto it always does.
     static void beginWherePointIs(Run& run) {
-        const bool isNew = run.d.sp.status == BAD_OUT_OF_SERVICE;
+        const bool isNew = (run.d.sp.status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;
+        const std::uint8_t target = run.s.mode.target;
+        const bool isGiven = target & CAS ? false : target & AUTO || run.d.out.value != 0;
         befloat present;
-        if (!isNew || run.s.channel == 0 || !(run.s.mode.target & CAS) || !sharesUnits(run) ||
+        if (!isNew || isGiven || run.s.channel == 0 || !sharesUnits(run) ||
             HcRdConfig(run.s.channel, HC_OUTPUT, memoryOf(present)) != HC_DONE)
             return;
         constexpr float ONE_STEP = 0.001f; // of the module's converter

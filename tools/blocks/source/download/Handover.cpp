@@ -228,8 +228,10 @@ bool Handover::drivesNothing(const Strategy::End& input) const {
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links)
-        if (drivesNothing(input))
-            _firstValues.emplace(indexOf(input), Buffer{blocks::GOOD, 0});
+        if (drivesNothing(input)) // its motor is to stand
+            _firstValues.emplace(
+                indexOf(input),
+                Buffer{blocks::GOOD, _places[input.block].settings->invertsOutput()});
     for (const Place& place : _places)
         if (const auto setpoint = place.settings->turnedSetpoint())
             _firstValues.emplace(place.block->index + place.block->type->indexOf(CAS_IN_D),
@@ -360,6 +362,12 @@ void Handover::prepareStart() {
     for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
         if (!isNew)
             continue;
+        // Until now, its limits were those of any new block.
+        if (const auto setpoint = _firstValues.find(block->index + block->type->indexOf(SP));
+            drivesOutputs(*block->type) && setpoint != _firstValues.end() &&
+            !settings->hasSetpoint())
+            _site.session.write(application(setpoint->first, VALUE),
+                                Bytes(setpoint->second).subspan(1));
         if (const auto time = block->type->indexOf(
                 isNewDelay(*block) && isDelayInLink(*block) ? TIMER_SP : PV_FTIME)) {
             const Object object = application(block->index + time);

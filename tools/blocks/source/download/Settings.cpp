@@ -914,6 +914,15 @@ void Settings::writeMode() {
     send(next);
 }
 
+bool Settings::invertsOutput() const {
+    if (_block.type->indexOf(blocks::names::IO_OPTS) == 0)
+        return false;
+    const Item options = parseItem(*_block.type, "IO_OPTS");
+    return answered<blocks::bits16>(
+               withLines(options, _site.session.read(_block.objectOf(options)))) &
+           blocks::IoOptions::INVERT;
+}
+
 std::optional<std::uint8_t> Settings::turnedSetpoint() const {
     if (_isNew || _block.type->indexOf(blocks::names::SP_D) == 0 ||
         !(lastingTargetOf(_site, _block) & blocks::CAS))
@@ -921,10 +930,7 @@ std::optional<std::uint8_t> Settings::turnedSetpoint() const {
     const auto isOn = [this](const char* name) {
         return _site.session.read(_block.objectOf(name)).at(0) != 0;
     };
-    const Item options = parseItem(*_block.type, "IO_OPTS");
-    const auto next =
-        answered<blocks::bits16>(withLines(options, _site.session.read(_block.objectOf(options))));
-    const bool setpoint = isOn("OUT_D.VALUE") != ((next & blocks::IoOptions::INVERT) != 0);
+    const bool setpoint = isOn("OUT_D.VALUE") != invertsOutput();
     return setpoint == isOn("SP_D.VALUE") ? std::nullopt : std::optional<std::uint8_t>(setpoint);
 }
 

@@ -36,6 +36,8 @@ public:
     /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
     /// until its cascade is whole again.
     void requireRoom() const;
+    /// Whether an output is on for a value that is off, under the file's options.
+    bool invertsOutput() const;
     /// The setpoint with which a discrete output in Cas stays as it is under the file's options, if
     /// it has another one.
     std::optional<std::uint8_t> turnedSetpoint() const;
