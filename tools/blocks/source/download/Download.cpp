@@ -756,10 +756,43 @@ private:
         std::ranges::for_each(_places, change);
     }
 
+    /// The waiting formulas, and all blocks that go by them. What else gets one of these as its
+    /// source would go by the lines of before.
+    std::set<std::uint32_t> blocksBehindFormulas() const {
+        std::set<std::uint32_t> behind;
+        for (const Place& place : _places)
+            if (hasWaitingFormula(place))
+                behind.insert(place.block->index);
+        for (std::size_t known = 0; known != behind.size();) {
+            known = behind.size();
+            for (const Wire& wire : _wires) {
+                const Block* const source = _application.owner(wire.link.localIndex);
+                const Block* const fed = _application.owner(inputOf(wire.link));
+                if (source && fed && behind.contains(source->index))
+                    behind.insert(fed->index);
+            }
+        }
+        return behind;
+    }
+
+    void putOneByOne(std::vector<const Wire*>& due) {
+        while (!due.empty()) { // one block after the other
+            const std::uint32_t first = inputOf(due.front()->link);
+            const Block& block = *_application.owner(first);
+            const bool areCounted = isCounted(first);
+            const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
+                return block.has(inputOf(wire->link)) ? lossBy(*wire, due, areCounted) : INT_MAX;
+            });
+            put(**next);
+            due.erase(next);
+        }
+    }
+
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts. So a formula gets its lines in between.
+    /// neither file starts. So a formula gets its lines in between, and
+    /// what it is to drive comes behind that.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -778,17 +811,20 @@ private:
             return !waitingFormulaWith(inputOf(link)) &&
                    (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
         });
-        while (!due.empty()) { // one block after the other
-            const std::uint32_t first = inputOf(due.front()->link);
-            const Block& block = *_application.owner(first);
-            const bool areCounted = isCounted(first);
-            const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
-                return block.has(inputOf(wire->link)) ? lossBy(*wire, due, areCounted) : INT_MAX;
-            });
-            put(**next);
-            due.erase(next);
-        }
+        const std::set<std::uint32_t> behind = blocksBehindFormulas();
+        const auto comesBehind = [&](const Wire* wire) {
+            const Block* const source = _application.owner(wire->link.localIndex);
+            return source && behind.contains(source->index) &&
+                   !waitingFormulaWith(inputOf(wire->link));
+        };
+        const auto first = std::ranges::stable_partition(due, std::not_fn(comesBehind)).begin();
+        std::vector<const Wire*> last(first, due.end());
+        due.erase(first, due.end());
+        putOneByOne(due);
         changeFormulas();
+        if (!last.empty())
+            _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
+        putOneByOne(last);
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
             place.settings->writeInputs();
