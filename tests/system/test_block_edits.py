@@ -598,21 +598,22 @@ class BlockEdits(ExampleTest):
             with self.subTest(step=step, text=file):
                 self.download(file)
 
-    def start_loop(self):
+    def start_loop(self, flow=100):
         """A controller without an integral term, its measurement away from the setpoint and its
-        valve at 60 %. Answers its file."""
+        valve, which lets up to that flow through, at 60 %. Answers its file."""
         file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
-        file += transmitter("LT", 1, 0) + valve("LV", 100, 130) + "\n"
+        lines = f"_SCALE = {flow} 0 1342 2", f"_HI_LIM = {flow}"
+        file += transmitter("LT", 1, 0) + valve("LV", 100, 130).replace("XD", "PV{}\n  SP{}\n  XD".format(*lines)) + "\n"
         file += re.search("(?m)(^link L.*\n){3}", PLANT)[0]
-        file += block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
+        file += block("LIC PID at 60", "OUT{}\n  OUT{}".format(*lines), "GAIN = 1", "SP.VALUE = 70") + "\n"
         self.shell("qkrm-rack set 1 50%")
         self.shell("qkrm-blocks download -", file)
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
         modes = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Man", "... = Cas"])
-        self.shell("qkrm-blocks write LIC.OUT.VALUE=60")
-        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
+        self.shell(f"qkrm-blocks write LIC.OUT.VALUE={0.6 * flow}")
+        self.expect("qkrm-blocks read LIC.BKCAL_IN.VALUE", [f"... = {0.6 * flow:g}"])  # it has executed in Man
         self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file
@@ -668,6 +669,9 @@ class BlockEdits(ExampleTest):
                 self.download(file.replace("CHANNEL = 100", f"IO_OPTS = {options}\n  CHANNEL = 100"))
                 current = float(self.shell("qkrm-rack get 100").split()[0])
                 self.assertAlmostEqual(current, 13.6, delta=HUNT * 0.16)
+        file = self.start_loop(500)
+        self.download(edited(file, without("LV")))
+        self.download(file)
 
     def test_a_new_controller_without_a_setpoint_begins_at_its_measured_value(self):
         """Also one that another new one drives. Until it has measured, it waits."""
@@ -1024,8 +1028,10 @@ class BlockEdits(ExampleTest):
         new = block("NEW DI at 30", "CHANNEL = 205") + "\nlink NEW.OUT_D GATE.IN_D1\n"
         self.download(file.replace("COMB_TYPE = 0", "COMB_TYPE = 2") + new)
         self.download(file)
-        said = self.try_shell("qkrm-blocks download -", file.replace("= 202", "= 202\n  IO_OPTS = 1") + new).stderr
-        self.assertIn("GATE.IN_D1 would get another source, and STOP other settings for which it rests", said)
+        for channel, tag in ("202", "STOP"), ("302", "FAN"):  # before the gate and behind it
+            inverted = file.replace(f"= {channel}", f"= {channel}\n  IO_OPTS = 1")
+            said = self.try_shell("qkrm-blocks download -", inverted + new).stderr
+            self.assertIn(f"GATE.IN_D1 would get another source, and {tag} other settings for which it rests", said)
 
     def test_what_a_value_means_changes_before_or_after_its_way(self):
         """Where its reader is a running one, and the setting turns or scales it."""
@@ -1128,16 +1134,21 @@ class BlockEdits(ExampleTest):
         single = block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
         group = block("PUMP SMDO at 155", "CHANNEL = 319")
         reset = "\nlink START.OUT_D BATCH.RESET_IN"
-        for pump, input, point in (single, "CAS_IN_D", 301), (group, "IN_D3", 312):
-            with self.subTest(input):
-                motor = f"\nlink START.OUT_D PUMP.{input}"
+        inverted = single.replace("CHANNEL", "IO_OPTS = 1\n  CHANNEL")
+        for pump, source, input, point, begins in (
+            (single, "START", "CAS_IN_D", 301, 0),
+            (group, "START", "IN_D3", 312, 0),
+            (inverted, "STOP", "CAS_IN_D", 301, 1),
+        ):
+            with self.subTest(pump):
+                motor = f"\nlink {source}.OUT_D PUMP.{input}"
                 for links, state in (reset + motor, "on"), (reset, "off"):
                     self.shell("qkrm-blocks download -", KNOWN + pump + links)
                     self.expect(f"qkrm-rack get {point}", [state])
-                latch = block("LATCH_2 FFET at 81") + re.sub("START", "LATCH_2", reset + motor)
+                latch = block("LATCH_2 FFET at 81") + re.sub("START|STOP", "LATCH_2", reset + motor)
                 latch += "\nlink STOP.OUT_D LATCH_2.SET_IN\nlink STOP.OUT_D LATCH_2.RESET_IN"
                 self.shell("qkrm-blocks download -", KNOWN + pump + latch)
-                self.expect("qkrm-blocks read LATCH_2.OUT_D", ["... = Good 0"])
+                self.expect("qkrm-blocks read LATCH_2.OUT_D", [f"... = Good {begins}"])
                 self.assertEqual(self.shell(f"qkrm-rack get {point}"), "off\n")
 
     def test_a_new_latch_stops_no_motor_that_runs(self):

@@ -8,7 +8,7 @@ import test_broken_downloads as broken
 from examples import ExampleTest, section
 from plant import MOTOR, Trace, example
 from relay import Relay
-from test_block_edits import edited, without
+from test_block_edits import block, edited, without
 
 
 def out_of_service(*tags):
@@ -125,6 +125,17 @@ class Interlocks(ExampleTest):
                 trace.stop()
                 outputs = {write.value & 1 for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)}
                 self.assertEqual(outputs, {1})
+
+    def test_a_formula_drives_a_latch_by_its_new_lines_alone(self):
+        """The latch would keep what those of before say."""
+        self.shell("qkrm-rack set 203 on")
+        blocks = block("RUN DI at 2", "CHANNEL = 203") + block("READY DI at 4", "CHANNEL = 204")
+        blocks += block("LATCH FFET at 40", "RESET_IN = Good 0") + block("GO FMTH at 20", "EXPRESSION_1 = DO1 = DI1", "OP_CMD_FMTH = 1")
+        before = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO") + blocks + "\nlink RUN.OUT_D GO.IN_D1\nlink READY.OUT_D LATCH.SET_IN\n"
+        after = before.replace("= DI1", "= and(DI1; DI2)").replace("LATCH.SET_IN", "GO.IN_D2") + "link GO.OUT_D1 LATCH.SET_IN\n"
+        for file in before, after:
+            self.shell("qkrm-blocks download -", file)
+            self.expect("qkrm-blocks read GO.OUT_D1.VALUE LATCH.OUT_D.VALUE", ["... = 1" if file == before else "... = 0", "... = 0"])
 
     def test_a_pump_that_comes_back_waits_for_start(self):
         file = example("pump.blocks")

@@ -84,7 +84,7 @@ TEST_F(Ao, BeginsAtASetpointWrittenOutOfServiceThoughItNeverExecutedThere) {
     EXPECT_FLOAT_EQ(current(), 12.0f);
 }
 
-TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
+TEST_F(Ao, BeginsWhereItsPointIs) {
     const struct {
         const char* what;
         float present;
@@ -100,7 +100,8 @@ TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
         {"with a setpoint", 13.6f, CAS | AUTO, 0, 25, 8.0f},
         {"with the one that it had", 13.6f, CAS | AUTO, PV_FOR_ANSWER, 60, 13.6f},
         {"in Auto", 13.6f, AUTO, 0, 0, 4.0f},
-        {"in Man", 13.6f, MAN, 0, 0, 0.0f},
+        {"in Man", 13.6f, MAN, 0, 0, 13.6f},
+        {"out of service", 13.6f, OOS, 0, 0, 13.6f},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -115,8 +116,8 @@ TEST_F(Ao, BeginsInACascadeWhereItsPointIs) {
         block.execute();
         if (c.expected == c.present) {
             EXPECT_NEAR(current(), c.present, 0.001);
-            EXPECT_NEAR(block.at<FloatStatus>(BKCAL_OUT).value, block.at<FloatStatus>(SP).value,
-                        0.001);
+            EXPECT_NEAR(block.at<FloatStatus>(BKCAL_OUT).value,
+                        c.target == OOS ? 0 : block.at<FloatStatus>(SP).value.get(), 0.001);
         }
         block.execute(2);
         EXPECT_NEAR(current(), c.expected, 0.001);

@@ -450,7 +450,7 @@ private:
             const std::uint32_t input = inputOf(link);
             const bool isLost = std::ranges::count(unwanted, index) != 0;
             const bool changes = isLost || _handover.isFedAnew(input);
-            const std::uint32_t next = changes ? input : nextConditionBeside(input);
+            const std::uint32_t next = changes ? input : nextConditionBefore(input);
             if (input == 0 || next == 0)
                 continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
@@ -469,17 +469,30 @@ private:
         }
     }
 
-    /// Another input of the same gate that a switch comes to, or 0. Until then the gate goes by
-    /// what it has.
-    std::uint32_t nextConditionBeside(std::uint32_t input) {
-        const Block* const gate = _application.owner(input);
-        if (!gate || gate->type->blockClass != blocks::BlockClass::FBFree)
-            return 0;
-        const auto wire = std::ranges::find_if(_wires, [&](const Wire& one) {
-            const std::uint32_t other = inputOf(one.link);
-            return one.isLate && gate->has(other) && isDiscrete(other);
-        });
-        return wire == _wires.end() ? 0 : inputOf(wire->link);
+    /// An input that a switch comes to, of the same gate or of one before it, or 0. Until then the
+    /// gates go by what they have.
+    std::uint32_t nextConditionBefore(std::uint32_t input) {
+        std::vector<const Block*> gates;
+        const auto add = [&](std::uint32_t index) {
+            const Block* const gate = _application.owner(index);
+            if (gate && gate->type->blockClass == blocks::BlockClass::FBFree &&
+                std::ranges::count(gates, gate) == 0)
+                gates.push_back(gate);
+        };
+        add(input);
+        if (const LinkObject* const source = _wiring.sourceOf(input))
+            add(source->localIndex);
+        for (std::size_t i = 0; i < gates.size(); ++i) {
+            const Block& gate = *gates[i];
+            for (const Wire& wire : _wires)
+                if (const std::uint32_t next = inputOf(wire.link);
+                    wire.isLate && gate.has(next) && isDiscrete(next))
+                    return next;
+            for (const auto& [index, link] : _wiring.links())
+                if (const std::uint32_t other = inputOf(link); gate.has(other) && isDiscrete(other))
+                    add(link.localIndex);
+        }
+        return 0;
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
