@@ -602,10 +602,13 @@ class BlockEdits(ExampleTest):
         """A controller without an integral term, its measurement away from the setpoint and its
         valve, which lets up to that flow through, at 60 %. Answers its file."""
         file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
-        lines = f"_SCALE = {flow} 0 1342 2", f"_HI_LIM = {flow}"
-        file += transmitter("LT", 1, 0) + valve("LV", 100, 130).replace("XD", "PV{}\n  SP{}\n  XD".format(*lines)) + "\n"
+        file += transmitter("LT", 1, 0) + valve("LV", 100, 130) + "\n"
         file += re.search("(?m)(^link L.*\n){3}", PLANT)[0]
-        file += block("LIC PID at 60", "OUT{}\n  OUT{}".format(*lines), "GAIN = 1", "SP.VALUE = 70") + "\n"
+        file += block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70") + "\n"
+        if flow != 100:
+            lines = f"_SCALE = {flow} 0 1342 2", f"_HI_LIM = {flow}"
+            file = file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV{}\n  SP{}".format(*lines))
+            file = file.replace("GAIN", "OUT{}\n  OUT{}\n  GAIN".format(*lines))
         self.shell("qkrm-rack set 1 50%")
         self.shell("qkrm-blocks download -", file)
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
