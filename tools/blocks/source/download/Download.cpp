@@ -9,8 +9,9 @@
 //    everything back.
 // 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
 //    runs the new blocks beside those that have to go. When they have computed their first values,
-//    all inputs of old blocks that get another source change at once, and then the formulas that
-//    compute. A block that follows such an input in Cas waits meanwhile where it is (Handover.h).
+//    all inputs of old blocks that get another source change at once, then the formulas that
+//    compute, and then what these are to drive. A block that follows such an input in Cas waits
+//    meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -450,12 +451,14 @@ private:
             const std::uint32_t input = inputOf(link);
             const bool isLost = std::ranges::count(unwanted, index) != 0;
             const bool changes = isLost || _handover.isFedAnew(input);
-            const std::uint32_t next = changes ? input : nextConditionBefore(input);
-            if (input == 0 || next == 0)
+            if (input == 0)
                 continue;
             for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
                 if (!block || !(changes ? settings->changesMeaning() : settings->inverts()) ||
                     !(block->has(input) || block->has(link.localIndex)))
+                    continue;
+                const std::uint32_t next = changes ? input : nextConditionBefore(input);
+                if (next == 0)
                     continue;
                 const bool hasOtherDevice =
                     wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
@@ -804,8 +807,8 @@ private:
     /// What is to go goes first: of two contactors only one may be on. But a block that also gets
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts. So a formula gets its lines in between, and
-    /// what it is to drive comes behind that.
+    /// neither file starts. So a formula gets its lines in between, and what it is to drive comes
+    /// behind that.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
