@@ -137,6 +137,14 @@ class Interlocks(ExampleTest):
             self.shell("qkrm-blocks download -", file)
             self.expect("qkrm-blocks read GO.OUT_D1.VALUE LATCH.OUT_D.VALUE", ["... = 1" if file == before else "... = 0", "... = 0"])
 
+        both = after.replace("link READY.OUT_D LATCH.SET_IN\n", "")
+        gate = block("GATE STIME at 30", "COMB_TYPE = 0") + "\nlink GO.OUT_D1 GATE.IN_D1\nlink READY.OUT_D GATE.IN_D2\n"
+        moved = both.replace("and(DI1; DI2)", "DI1").replace("link READY.OUT_D GO.IN_D2\n", "").replace("GO.OUT_D1 L", "GATE.OUT_D L")
+        for file in both, moved + gate, both:  # a condition goes from the formula to a new gate, and back
+            self.shell("qkrm-blocks download -", file)
+            time.sleep(0.6)
+            self.expect("qkrm-blocks read LATCH.SET_IN.VALUE LATCH.OUT_D.VALUE", ["... = 0", "... = 0"])
+
     def test_a_pump_that_comes_back_waits_for_start(self):
         file = example("pump.blocks")
         self.shell("qkrm-rack set 1 50%; qkrm-rack set 201 on; qkrm-rack set 202 on")

@@ -772,13 +772,8 @@ private:
         std::ranges::for_each(_places, change);
     }
 
-    /// The waiting formulas, and all blocks that go by them. What else gets one of these as its
-    /// source would go by the lines of before.
-    std::set<std::uint32_t> blocksBehindFormulas() const {
-        std::set<std::uint32_t> behind;
-        for (const Place& place : _places)
-            if (hasWaitingFormula(place))
-                behind.insert(place.block->index);
+    /// The blocks, and all that go by them.
+    std::set<std::uint32_t> withDownstream(std::set<std::uint32_t> behind) const {
         for (std::size_t known = 0; known != behind.size();) {
             known = behind.size();
             for (const Wire& wire : _wires) {
@@ -808,7 +803,7 @@ private:
     /// sources keeps the others until these have come. With the old and the new conditions
     /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
     /// neither file starts. So a formula gets its lines in between, and what it is to drive comes
-    /// behind that.
+    /// behind that. But what it drives, and will through another block, has that block before.
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
@@ -827,11 +822,20 @@ private:
             return !waitingFormulaWith(inputOf(link)) &&
                    (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
         });
-        const std::set<std::uint32_t> behind = blocksBehindFormulas();
+        std::set<std::uint32_t> behind;
+        for (const Place& place : _places)
+            if (hasWaitingFormula(place))
+                behind.insert(place.block->index);
+        behind = withDownstream(behind);
         const auto comesBehind = [&](const Wire* wire) {
+            const std::uint32_t input = inputOf(wire->link);
             const Block* const source = _application.owner(wire->link.localIndex);
-            return source && behind.contains(source->index) &&
-                   !waitingFormulaWith(inputOf(wire->link));
+            if (!source || !behind.contains(source->index) || waitingFormulaWith(input))
+                return false;
+            const LinkObject* const present = _wiring.sourceOf(input);
+            const Block* const before = present ? _application.owner(present->localIndex) : nullptr;
+            return !before || !behind.contains(before->index) ||
+                   !withDownstream({before->index}).contains(source->index);
         };
         const auto first = std::ranges::stable_partition(due, std::not_fn(comesBehind)).begin();
         std::vector<const Wire*> last(first, due.end());
