@@ -36,6 +36,16 @@ protected:
             partner.tell(DIAG_ANALYSIS);
         }
     }
+
+    /// Returns in the middle of the image that goes before the roles change.
+    void beginLastImageOverSerialLine() {
+        RedForceSerial();
+        RTOS_Sleep(7000);
+        waitFor(is1131TransferInProgress);
+        RedundSwitchOverReq();
+        waitFor([] { return !is1131TransferInProgress(); });
+        waitFor(is1131TransferInProgress);
+    }
 };
 
 TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
@@ -104,12 +114,7 @@ TEST_F(TransferTest, OverTheSerialLineABitThatChangesBeforeTheRolesDoGoesByItsel
         if (frame.ucClass == FrameClass::LadderCommand && frame.ucService == WRITE)
             partner.send({FrameClass::LadderCommand, WRITE_CNF, be32(0)});
     };
-    RedForceSerial();
-    RTOS_Sleep(7000);
-    waitFor(is1131TransferInProgress);
-    RedundSwitchOverReq();
-    waitFor([] { return !is1131TransferInProgress(); });
-    waitFor(is1131TransferInProgress);
+    beginLastImageOverSerialLine();
     nvol1131.B[7] = ladder::BOOL_OFF; // in the middle of the image
     EXPECT_LT(waitFor([] { return isStandby(); }, 5000), 1000u);
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0200070000000100 ");
@@ -119,12 +124,7 @@ TEST_F(TransferTest, OverTheSerialLineABitThatChangesBeforeTheRolesDoGoesByItsel
 TEST_F(TransferTest, OverTheSerialLineTheHeirRunsAProgramThatWasStartedBeforeTheRolesChange) {
     runAs(ACTIVE_RED);
     nvol1131.sVar1131.ulRun = FLAG_OFF;
-    RedForceSerial();
-    RTOS_Sleep(7000);
-    waitFor(is1131TransferInProgress);
-    RedundSwitchOverReq();
-    waitFor([] { return !is1131TransferInProgress(); });
-    waitFor(is1131TransferInProgress);
+    beginLastImageOverSerialLine();
     pLadder->ChooseMode(ladder::RunMode::Run); // in the middle of the image
     waitFor([] { return isStandby(); }, 5000);
     const auto images = imagesHeard(RED_1131_DYNAMIC);
