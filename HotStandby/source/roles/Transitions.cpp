@@ -1,6 +1,6 @@
 // What a module does when it enters a state of the redundancy.
 //
-// A log line lets other threads run, and the blocks and the ladder act as soon as they find the
+// A kernel call lets other threads run, and the blocks and the ladder act as soon as they find the
 // role ACTIVE. So a take-over sets the role when everything else is ready.
 
 #include "link/Link.h"
