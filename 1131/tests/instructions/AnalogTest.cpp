@@ -154,6 +154,11 @@ TEST(Totalisers, ABatchCountsUpOrDown) {
     EXPECT_EQ(begun(2).trace(TOTAL, 4), (Series{60, 20, -20, 100}));
     EXPECT_EQ(diagram(begun(3).trace(TRIP, 4)), "0011");
     EXPECT_EQ(diagram(begun(3).trace(PRE_TRIP, 2)), "11");
+    for (const double mode : {1, 3}) {
+        TestInstruction slow = begun(mode);
+        const double before = slow.scan({{RATE, 90'000}})[TOTAL];
+        EXPECT_NEAR(std::abs(slow.scan({{RATE, 0.35}}, 10'000)[TOTAL] - before), 350, 0.01);
+    }
 }
 
 TEST(Ramps, RaiseAndLowerStartSoftly) {
