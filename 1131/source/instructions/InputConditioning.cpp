@@ -14,6 +14,8 @@ struct Reading {
     float low, high; ///< of its range
     float margin;    ///< beyond an end that is zero
     bool failed;
+
+    bool fallsThroughZero() const { return low >= 0 && high <= 0; }
 };
 
 constexpr float WIDEST_MARGIN = 2;
@@ -73,7 +75,9 @@ struct Conditioning {
     void disable() const { state = 0; }
     void run(const CLadder& ladder) const {
         if (const std::optional<Reading> reading = Read(address)) {
-            storeFinite(out, finished(filtered(checked(*reading), ladder.scanSeconds())));
+            const bool unknown = reading->failed && !reading->fallsThroughZero();
+            const float value = filtered(checked(*reading), ladder.scanSeconds(), unknown);
+            storeFinite(out, finished(value));
         } else {
             out = 0;
             alarm = BOOL_ON;
@@ -81,7 +85,7 @@ struct Conditioning {
     }
     /// A range that falls through zero is not checked.
     float checked(const Reading& r) const {
-        if (r.low >= 0 && r.high <= 0)
+        if (r.fallsThroughZero())
             return r.value;
         const bool outside = r.failed || r.value < justBelow(r.low, r.margin) ||
                              r.value > justAbove(r.high, r.margin);
@@ -94,12 +98,21 @@ struct Conditioning {
             return static_cast<float>(justAbove(r.high, WIDEST_MARGIN));
         return r.value;
     }
-    float filtered(float value, float dt) const {
+    /// While the input is unknown the output goes on from itself, and the memory waits.
+    float filtered(float value, float dt, bool unknown) const {
         if (dt == 0)
             return value;
-        value = (state * time + value * dt) / (dt + time);
-        storeFinite(state, value);
+        value = ((unknown ? shown() : state.get()) * time + value * dt) / (dt + time);
+        if (!unknown)
+            storeFinite(state, value);
         return value;
+    }
+    /// The filtered value that became the output. One below the cut-off counts as that.
+    float shown() const {
+        if (root != BOOL_ON)
+            return out - bias;
+        const float value = (out - bias) / (percent == BOOL_ON ? 10 : 1);
+        return out == 0 ? std::max(0.0f, cutOff.get()) : value * value;
     }
     float finished(float value) const {
         if (root != BOOL_ON)

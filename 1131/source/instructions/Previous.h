@@ -23,12 +23,13 @@ struct Previous {
         if (std::isfinite(value))
             stored = value == 0 ? -0.0f : value;
     }
-    /// Remembers the value. One that was unknown has not changed.
-    float changeTo(float value) const {
+    /// Remembers the value, and answers the one before. One that was unknown has not changed.
+    float exchange(float value) const {
         const float before = isUnknown() ? value : stored.get();
         remember(value);
-        return value - before;
+        return before;
     }
+    float changeTo(float value) const { return value - exchange(value); }
 };
 
 } // namespace ladder

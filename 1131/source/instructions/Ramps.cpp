@@ -160,12 +160,10 @@ struct StepController {
             before.forget();
             started = BOOL_ON;
         }
-        const float change = before.changeTo(x);
+        demand = demand + (limited(x, 0, STROKE) - limited(before.exchange(x), 0, STROKE));
         const float way = pulseTime * STROKE / strokeTime; // of one pulse
         const bool moves = way > 0 && std::isfinite(way);
-        if (x > 0 && x < STROKE)
-            demand = demand + change;
-        else if (moves && std::fabs(demand) < way)
+        if ((x <= 0 || x >= STROKE) && moves && std::fabs(demand) < way)
             demand = x >= STROKE ? way : -way; // at an end the pulses go on
 
         if (pulseLeft > 0)

@@ -92,13 +92,14 @@ struct BatchTotaliser {
         const float units = residue / unit;
         if (units == 0)
             return;
-        residue = residue - units * unit;
         const float step = down() ? -units : units;
         if (fine + step == fine) {
             coarse = coarse + fine;
             fine = 0;
         }
-        fine = fine + step;
+        const float sum = fine + step;
+        residue = residue - (down() ? fine - sum : sum - fine) * unit;
+        fine = sum;
         total = fine + coarse + (down() ? setpoint.get() : 0);
         if (!down() || complete())
             trip = truth(complete());

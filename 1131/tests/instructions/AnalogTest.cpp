@@ -2,6 +2,8 @@
 
 #include "TestInstruction.h"
 
+#include <random>
+
 using namespace ladder;
 
 namespace {
@@ -152,6 +154,11 @@ TEST(Totalisers, ABatchCountsUpOrDown) {
     EXPECT_EQ(begun(2).trace(TOTAL, 4), (Series{60, 20, -20, 100}));
     EXPECT_EQ(diagram(begun(3).trace(TRIP, 4)), "0011");
     EXPECT_EQ(diagram(begun(3).trace(PRE_TRIP, 2)), "11");
+    for (const double mode : {1, 3}) {
+        TestInstruction slow = begun(mode);
+        const double before = slow.scan({{RATE, 90'000}})[TOTAL];
+        EXPECT_NEAR(std::abs(slow.scan({{RATE, 0.35}}, 10'000)[TOTAL] - before), 350, 0.01);
+    }
 }
 
 TEST(Ramps, RaiseAndLowerStartSoftly) {
@@ -212,6 +219,33 @@ TEST(Ramps, TheAutomaticRampCountsHundredths) {
             {"_ARAMP", {{LOWER, ON}, {RATE, 4e9}, {OUT, -1e30}}, {{OUT, -1000}, {AT_LOW, ON}}},
         },
         usual);
+}
+
+/// An input beyond an end is that of a module that is silent.
+TEST(Ramps, TheStepControllerPutsItsValveWhereTheInputIs) {
+    enum { INCREASE = 3, IN, DECREASE, PULSE, STROKE };
+    TestInstruction controller("_STP", {{PULSE, 1}, {STROKE, 60}});
+    constexpr double WAY = 100.0 / 60;
+    double valve = 50;
+    std::string inputs;
+    const auto follow = [&](double in, int scans) {
+        inputs += std::to_string(in) + " for " + std::to_string(scans) + ", ";
+        while (scans-- > 0) {
+            controller.scan({{IN, in}});
+            valve += controller[INCREASE] == ON ? WAY : controller[DECREASE] == ON ? -WAY : 0;
+            valve = std::clamp(valve, 0.0, 100.0);
+        }
+    };
+    std::minstd_rand random;
+    follow(50, 1);
+    for (int i = 0; i < 200; ++i) {
+        for (const double in : {225.0, -25.0, 100.0, 0.0, 50.0})
+            if (random() % 3 == 0)
+                follow(in, random() % 80);
+        const double rest = 5 + random() % 90;
+        follow(rest, 80);
+        ASSERT_NEAR(valve, rest, 2 * WAY) << inputs;
+    }
 }
 
 TEST(Ramps, TheStepControllerPulsesForWhatTheInputHasMoved) {

@@ -138,6 +138,20 @@ TEST(AnalogModules, AnInputIsCheckedAndFiltered) {
     module = {.scale = {scale(2, 0, 100)}, .bIsThere = 1};
     EXPECT_TRUE(near(TestInstruction("_AI").trace(OUT, TIME, {0.4, 0.4, NO_NUMBER, 0.4}),
                      {20, 36, 36, 48.8}));
+    for (const double root : {OFF, ON}) {
+        TestInstruction input("_AI", {{TIME, 0.4}, {ROOT, root}, {BIAS, 1}});
+        const auto expected = [&](double value) { return 1 + (root ? std::sqrt(value) : value); };
+        input.scan({}, 100);
+        module.bIsThere = 2;
+        EXPECT_TRUE(near(input.trace(OUT, 2), {expected(125), expected(145)}, 0.01));
+        module.bIsThere = 1;
+        EXPECT_NEAR(input.scan()[OUT], expected(100), 0.01) << "as before the module failed";
+    }
+    module = {.value = {65535}, .scale = {scale(2, 100, 0)}, .bIsThere = 2};
+    TestInstruction falling("_AI", {{TIME, 0.4}});
+    falling.scan({}, 100);
+    module.bIsThere = 1;
+    EXPECT_NEAR(falling.scan()[OUT], 100, 0.01) << "no failure is known in such a range";
     check({
         {"_AI", {{ROOT, ON}, {PERCENT, ON}, {BIAS, 1}}, {{OUT, 101}}},
         {"_AI", {{ROOT, ON}, {CUT_OFF, 101}, {BIAS, 1}}, {{OUT, 0}}},
