@@ -191,6 +191,12 @@ class Surprises(ExampleTest):
             self.assertGreater(today, before[0])
             self.assertGreater(hours, before[1])
             self.assertEqual(boxes, 1)
+        for no_flow in ("set 1 3.95mA", "set 1 0mA", "silence 0.0 on"):
+            self.shell(f"qkrm-rack {no_flow}; sleep 0.5")
+            before = self.read("FS20")
+            time.sleep(0.5)
+            self.assertEqual(self.read("FS20"), before, no_flow)
+        self.shell("qkrm-rack silence 0.0 off; qkrm-rack set 1 100%")
         with self.module.console() as console:
             console.command(f"clock {begin - datetime.timedelta(seconds=8):%Y-%m-%d %H:%M:%S}")
         new_day, *_, yesterday, alarm = self.after(lambda: self.restart(pause=12), names)

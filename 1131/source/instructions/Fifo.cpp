@@ -106,8 +106,7 @@ struct Queue {
     void tell() const {
         const bool hasBeenFull = full == BOOL_ON && whenFull == BEGIN_AGAIN;
         empty = truth(count == 0);
-        if (count != 0)
-            full = truth(count >= capacity || hasBeenFull);
+        full = truth(count >= capacity || hasBeenFull);
         level = truth(count >= threshold || (full == BOOL_ON && whenFull == BEGIN_AGAIN));
     }
 };

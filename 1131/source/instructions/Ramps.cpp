@@ -83,7 +83,7 @@ struct AutomaticRamp {
         if (now == PRESET)
             put(whole(presetValue) * (hundredths ? 1 : 100));
         else if (now == RESTING)
-            put(current() + rampStep(ladder));
+            follow(current() + rampStep(ladder));
         else
             put(current() + requestedStep(ladder, begins) * (now == RAISING ? 1 : -1));
     }
@@ -109,13 +109,20 @@ struct AutomaticRamp {
         fraction = fraction - static_cast<float>(taken);
         return taken;
     }
-    void put(std::int64_t value) const {
+    /// A large float does not take every hundredth: the ramp's next step brings the rest.
+    void follow(std::int64_t value) const {
+        constexpr std::numeric_limits<std::int32_t> RANGE;
+        value = put(std::clamp<std::int64_t>(value, RANGE.min(), RANGE.max()));
+        fraction = fraction + static_cast<float>(value - current());
+    }
+    std::int64_t put(std::int64_t value) const {
         const std::int64_t lowest = whole(low) * 100, highest = whole(high) * 100;
         atLow = truth(value <= lowest);
         value = std::max(value, lowest);
         atHigh = truth(value >= highest);
         value = std::min(value, highest);
         out = static_cast<float>(static_cast<double>(value) / (hundredths ? 1 : 100));
+        return value;
     }
 };
 

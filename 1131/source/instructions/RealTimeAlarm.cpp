@@ -33,9 +33,20 @@ struct AlarmClock {
     Unread spare[2];
     LongS period{"0 once, 1 daily, 2 weekly, 3 monthly"};
     LongS due{"next local time in s since 1970"};
-    LongD seen{OWN_MEMORY}; ///< the time of the scan before
+    LongD seen{OWN_MEMORY}; ///< the time of the scan before, or `silenced()`
+
+    static constexpr std::int64_t WINDOW_S = 2;
 
     bool repeats() const { return period >= DAILY && period <= MONTHLY; }
+    bool isDue(std::int64_t now) const { return now >= due && now <= due + WINDOW_S; }
+
+    /// A single alarm that was acknowledged in its window rings no more there. This tells it in
+    /// place of a time: no scan is 68 years off.
+    std::uint32_t silenced() const { return due ^ 0x8000'0000; }
+    void remember(std::uint32_t now) const {
+        if (!isDue(now) || seen != silenced())
+            seen = now;
+    }
 
     void setDue(std::int64_t time) const {
         due = static_cast<std::uint32_t>(time);
@@ -60,15 +71,17 @@ struct AlarmClock {
     void startProgram(std::uint32_t now) const {
         if (repeats() && due < now)
             skipMissed(now);
-        seen = now;
+        remember(now);
         UdpLogMsg("L= %u", now);
         log("T");
     }
     void watch(std::int64_t now) const {
-        constexpr std::int64_t WINDOW_S = 2;
-        if (acknowledge == BOOL_ON && alarm == BOOL_ON)
+        if (acknowledge == BOOL_ON && alarm == BOOL_ON) {
             alarm = BOOL_OFF;
-        const bool missed = now > due + WINDOW_S, rings = now >= due && !missed;
+            if (!repeats() && isDue(now) && isDue(seen))
+                seen = silenced();
+        }
+        const bool missed = now > due + WINDOW_S, rings = isDue(now) && seen != silenced();
         if (rings)
             alarm = truth(acknowledge == BOOL_OFF);
         if (!repeats())
@@ -97,7 +110,7 @@ void RTA(CLadder& ladder, const Enabled<AlarmClock>& gated) {
             if (*flag == BOOL_ON)
                 *flag = BOOL_OFF;
     }
-    clock.seen = ladder.lCurrentTime;
+    clock.remember(ladder.lCurrentTime);
 }
 
 constexpr Row ROWS[] = {

@@ -113,6 +113,32 @@ TEST_F(AlarmClock, RingsInItsWindowUntilAcknowledged) {
     EXPECT_EQ(clock[DUE], 3e9);
 }
 
+TEST_F(AlarmClock, ASingleOneRingsOnceForAProgramThatAcknowledgesAtOnce) {
+    const auto alarms = [&](const Series& times) {
+        Series result;
+        for (const double time : times) {
+            result.push_back(at(time)[ALARM]);
+            clock.set({{ACKNOWLEDGE, result.back()}});
+        }
+        return diagram(result);
+    };
+    clock.set({{DUE, 1000}});
+    EXPECT_EQ(alarms({999, 1000, 1000, 1001, 1002, 1003}), "010000");
+    EXPECT_EQ(alarms({1002, 1002, 1002}), "100") << "the clock was set back";
+    clock.set({{DUE, 1001}});
+    EXPECT_EQ(alarms({1002, 1002, 1003}), "100") << "a new due time";
+
+    clock.set({{DUE, 2000}, {ALARM, ON}, {ACKNOWLEDGE, ON}});
+    EXPECT_EQ(alarms({2000, 2001}), "01") << "what was acknowledged is the alarm before";
+    clock.set({{ALARM, OFF}, {ACKNOWLEDGE, OFF}});
+    EXPECT_EQ(alarms({2002, 2002}), "10") << "a restart came before the acknowledgement";
+    clock.set({{EN, OFF}});
+    nvol1131.sVar1131.ulNewProgram = FLAG_ON;
+    alarms({2002});
+    clock.set({{EN, ON}});
+    EXPECT_EQ(alarms({2002}), "0") << "a new version came after it";
+}
+
 TEST_F(AlarmClock, SkipsMonthsThatLackTheDay) {
     using namespace std::chrono;
     const std::pair<double, double> steps[] = {

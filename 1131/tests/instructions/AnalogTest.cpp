@@ -209,6 +209,10 @@ TEST(Ramps, TheAutomaticRampCountsHundredths) {
     EXPECT_TRUE(near(automatic.trace(OUT, 5), {0.08, 0.16, 0.24, 0.33, 0.41}));
     EXPECT_NEAR(automatic.scan({}, 1195)[OUT], 99.99, 1e-4);
     EXPECT_NEAR(automatic.scan({{HOLD, ON}, {OUT, -0.29}}, 50)[OUT], -0.29, 1e-6) << "it stays";
+    automatic.set({{HOLD, OFF}, {HIGH, 1e9}});
+    for (const double large : {4e4, 1e6})
+        EXPECT_NEAR(automatic.scan({{OUT, large}}, 1200)[OUT], large + 100, 0.1);
+    EXPECT_NEAR(automatic.scan({{TIME, 0}, {OUT, 3e7}}, 50)[OUT], 0x7FFF'FFFF / 100.0, 1);
     check(
         {
             {"_ARAMP", {{PRESET, ON}, {VALUE, 12.34}}, {{OUT, 12}}},

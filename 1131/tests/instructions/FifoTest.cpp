@@ -46,6 +46,7 @@ TEST(Fifo, WhenFullItStopsDropsOrBeginsAgain) {
         EXPECT_EQ(diagram(fifo.trace(FULL, IN, {1, 2, 3, 4})), "0011");
         EXPECT_EQ(std::pair(stored(100, 4), fifo[COUNT]), results[mode]);
         EXPECT_EQ(fifo[LEVEL], ON);
+        EXPECT_EQ(fifo.scan({{LOAD, OFF}, {REQUEST, 3}})[FULL], mode == 2 ? ON : OFF) << mode;
     }
 }
 
