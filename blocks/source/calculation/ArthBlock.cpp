@@ -120,12 +120,17 @@ struct Arth {
     static void run(Run& run);
 };
 
-FloatStatus blended(const ArthStatic& s, const FloatStatus& high, const FloatStatus& low) {
+FloatStatus blended(const ArthBlock& arth) {
+    const ArthStatic& s = arth.s;
+    const FloatStatus high = arth.d.in, low = arth.d.inLo;
     const float top = s.rangeHi, bottom = s.rangeLo;
     if (top == INFINITE || bottom == INFINITE)
         return high;
     if (top == -INFINITE || bottom == -INFINITE)
         return low;
+    // Without a second transmitter the first one measures alone, in its whole range.
+    if (isAbsent(low.status) && !isMissed(arth, arth.type.indexOf(IN_LO), low.status))
+        return high;
     const bool hasHigh = high.status >= (s.inputOpts & INPUT_USE_UNCERTAIN_IN ? UNCERTAIN : GOOD);
     const bool hasLow = low.status >= (s.inputOpts & INPUT_USE_UNCERTAIN_IN_LO ? UNCERTAIN : GOOD);
     if (hasHigh && !hasLow && high.value >= bottom)
@@ -234,7 +239,7 @@ std::uint8_t resultStatus(const ArthBlock& arth) {
 void Arth::run(Run& run) {
     const ArthStatic& s = run.s;
     ArthDynamic& d = run.d;
-    d.pv = blended(s, d.in, d.inLo);
+    d.pv = blended(run);
     const float solution = solved(run);
     const auto [result, limits] = limited(
         std::isinf(solution) ? solution : solution * s.gain + s.bias, s.outLoLim, s.outHiLim);

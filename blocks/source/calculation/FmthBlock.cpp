@@ -114,21 +114,28 @@ FBWriteResult writeLine(BlockWrite& write) {
 
 // --- the block -----------------------------------------------------------------------------------
 
-/// The worst status of the inputs, but for those that were never used. A formula must not compute
-/// with what a block out of service has left.
+/// Whether the formula needs an input that has no value. It must not compute with what a block out
+/// of service has left, nor a line with what came through a link that is gone.
+bool needs(const FmthBlock& fmth, std::uint16_t index, Variable input, std::uint8_t status) {
+    return isMissed(fmth, index, status) ||
+           ((status & WITHOUT_LIMITS) == BAD_NOT_CONNECTED && asksFor(fmth.s.program, input));
+}
+
+/// The worst status of the inputs, but for those that nobody uses.
 std::uint8_t commonStatus(const FmthBlock& fmth) {
     constexpr int NONE = 256;
     int worst = NONE;
-    const auto consider = [&](const auto& inputs, std::uint16_t index) {
-        for (const auto& input : inputs) {
-            if (input.status < worst && ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE ||
-                                         isMissed(fmth, index, input.status)))
+    const auto consider = [&](const auto& inputs, std::uint16_t index, Bank bank) {
+        for (std::uint8_t i = 0; const auto& input : inputs) {
+            if (input.status < worst &&
+                (!isAbsent(input.status) || needs(fmth, index, {bank, i}, input.status)))
                 worst = input.status;
             ++index;
+            ++i;
         }
     };
-    consider(fmth.d.in, fmth.type.indexOf(IN_1));
-    consider(fmth.d.inD, fmth.type.indexOf(IN_D1));
+    consider(fmth.d.in, fmth.type.indexOf(IN_1), Bank::AI);
+    consider(fmth.d.inD, fmth.type.indexOf(IN_D1), Bank::DI);
     return static_cast<std::uint8_t>(worst == NONE ? GOOD : worst);
 }
 

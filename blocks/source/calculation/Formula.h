@@ -128,6 +128,9 @@ Report checkWords(const Line& line, std::uint8_t number);
 /// another line is left unfinished.
 Report translate(std::span<const Line, LINES> lines, std::uint16_t written, Program& program);
 
+/// Whether a statement asks for the value of an input, AI or DI, or for its status.
+bool asksFor(const Program& program, Variable input);
+
 enum class Outcome { Done, Warned, Failed };
 
 /// Runs the statements until one fails, and reports why. With `tolerant` a division by zero gives 0

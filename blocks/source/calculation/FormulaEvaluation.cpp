@@ -3,6 +3,7 @@
 
 #include "calculation/Formula.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace blocks::formula {
@@ -197,6 +198,15 @@ private:
 };
 
 } // namespace
+
+bool asksFor(const Program& program, Variable input) {
+    const Bank status = input.bank == Bank::AI ? Bank::AIS : Bank::DIS;
+    const auto steps = std::span(program.steps).first(program.length);
+    return std::ranges::any_of(steps, [&](const Step& step) {
+        const auto [bank, index] = step.variable;
+        return index == input.index && (bank == input.bank || bank == status);
+    });
+}
 
 Outcome evaluate(const Program& program, const Inputs& inputs, bool tolerant, Results& results,
                  Report& report) {

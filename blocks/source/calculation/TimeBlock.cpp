@@ -10,6 +10,8 @@
 #include <blocks/Types.h>
 #include <blocks/names/Logic.h>
 
+#include <cmath>
+
 namespace blocks {
 
 namespace {
@@ -74,7 +76,7 @@ struct TimeDynamic : BlockDynamic {
     DiscreteStatus resetIn = NO_DISCRETE_VALUE;
     std::uint8_t previousResetIn = 0;
     std::uint8_t elapsedRuns = 0;
-    std::uint8_t remainingRuns = 0;
+    std::uint8_t remainingRuns = 0; ///< with ACCUMULATE this and the next one are a number (sum)
     std::uint8_t fellDuringPulse = 0;
 };
 
@@ -190,6 +192,20 @@ void pulse(const Step& step) {
     step.endRemaining();
 }
 
+/// Hours of operation are too coarse a number for the time of one execution. What OUT_EXP lacks of
+/// the sum lies in the two flags that ACCUMULATE does not use.
+void sum(TimeDynamic& d, std::uint32_t period) {
+    // In 1/32 ms, and in ms where OUT_EXP goes in steps of 4 s and more.
+    const auto unit = [&d] { return d.elapsed.value < 0x1p25f ? 1 : 32; };
+    const auto shown = [&d] { return std::round(d.elapsed.value * 32000.0); };
+    const auto lacking = static_cast<std::int16_t>(d.remainingRuns << 8 | d.fellDuringPulse);
+    const double whole = shown() + lacking * unit() + period;
+    d.elapsed.value = static_cast<float>(whole / 32000.0);
+    const long left = std::lround((whole - shown()) / unit());
+    d.remainingRuns = static_cast<std::uint8_t>(left >> 8);
+    d.fellDuringPulse = static_cast<std::uint8_t>(left);
+}
+
 /// What a restart leaves.
 enum StartState : std::uint8_t {
     IDLE = 0,
@@ -219,8 +235,16 @@ constexpr Behaviour kBehaviours[] = {
 
 constexpr WriteRule combination = rules::whileSettledManOrOos<
     rules::oneOf<ALL, ANY, ANY_2, ANY_3, EXACTLY_1, EXACTLY_2, EXACTLY_3, EVEN, ODD>>;
-constexpr WriteRule behaviour =
-    rules::whileSettledManOrOos<rules::range<MEASURE, RETRIGGERED_PULSE>>;
+/// Another type's timers do not run by what ACCUMULATE has left in their flags.
+FBWriteResult behaviour(BlockWrite& write) {
+    const BlockOf<TimeStatic, TimeDynamic> time{write.block};
+    const bool accumulated = time.s.timerType == ACCUMULATE;
+    const FBWriteResult result =
+        rules::whileSettledManOrOos<rules::range<MEASURE, RETRIGGERED_PULSE>>(write);
+    if (accumulated && time.s.timerType != ACCUMULATE)
+        time.d.remainingRuns = time.d.fellDuringPulse = false;
+    return result;
+}
 static_assert(std::size(kBehaviours) == RETRIGGERED_PULSE + 1);
 
 struct Time {
@@ -297,18 +321,24 @@ void restart(const Time::Run& run, bool pv) {
     d.elapsed = {GOOD, (state & DONE) && s.quiesOpt == HOLD ? s.timerSp.get() : 0};
     d.remaining.value = state & RUNNING ? s.timerSp.get() : 0;
     d.elapsedRuns = d.remainingRuns = (state & RUNNING) != 0;
+    d.fellDuringPulse = false;
 }
 
-void advance(const Step& step, float dt) {
+void advance(const Step& step, const Time::Run& run) {
     TimeDynamic& d = step.d;
     if (step.rises()) {
         ++d.nStart;
         d.elapsed.status = GOOD;
     }
-    if (d.elapsedRuns)
-        d.elapsed.value += dt;
-    if (d.remainingRuns)
-        d.remaining.value -= dt;
+    if (step.s.timerType == ACCUMULATE) {
+        if (d.elapsedRuns)
+            sum(d, periodOf(run));
+    } else {
+        if (d.elapsedRuns)
+            d.elapsed.value += run.dt();
+        if (d.remainingRuns)
+            d.remaining.value -= run.dt();
+    }
     kBehaviours[step.s.timerType].advance(step);
     d.pv.value = step.pv;
     if (step.s.mode.actual == AUTO)
@@ -353,7 +383,7 @@ void Time::run(Run& run) {
             (s.mode.actual == AUTO && d.lastMode != AUTO))
             restart(run, pv);
         else
-            advance({s, d, pv}, run.dt());
+            advance({s, d, pv}, run);
         judgeTimes(s, d);
         d.previousResetIn = d.resetIn.value;
         d.pv.status = d.preOut.status = GOOD;

@@ -66,6 +66,8 @@ TEST_F(Arth, BlendsTwoTransmitters) {
         {{0x10, NAN}, {0x84, 90.0f}, {0x84, 90.0f}},
         {{0x80, 60.0f}, {0x40, NAN}, {0x80, 60.0f}},
         {{0x80, 100.0f}, {0x84, INFINITE}, {0x80, 100.0f}},
+        {{0x80, -1.0f}, {BAD_OUT_OF_SERVICE, 9.0f}, {0x80, -1.0f}},
+        {{0x40, 75.0f}, {BAD_NOT_CONNECTED, 9.0f}, {0x40, 75.0f}},
     };
     for (const auto& [high, low, pv] : cases) {
         feed(IN, high.value, high.status);
@@ -73,6 +75,15 @@ TEST_F(Arth, BlendsTwoTransmitters) {
         expectCourse(PV, {pv.value});
         EXPECT_EQ(status(PV), pv.status);
     }
+    set(RANGE_HI, -INFINITE); // only the low range is measured
+    expectCourse(PV, {9});
+}
+
+TEST_F(Arth, LacksItsLowRangeWhileThatTransmitterIsRepaired) {
+    testShell::inputsLinked = true;
+    feed(IN, -1);
+    block.execute();
+    EXPECT_EQ(status(OUT), BAD_OUT_OF_SERVICE);
 }
 
 TEST_F(Arth, CountsTermsByTheirStatusAndShowsTheWorst) {

@@ -192,6 +192,24 @@ TEST(Fmth, OutputsGetTheWorstStatusUnlessTheProgramKnowsBetter) {
     EXPECT_EQ(fmth.out(), 2);
 }
 
+TEST(Fmth, ALostLinkCountsWhileALineAsksForItsInput) {
+    const std::pair<const char*, std::uint8_t> cases[] = {
+        {"AO1 = AI1 + AI3 + DI2 + AA2", GOOD},
+        {"AO1 = AI1 + #", GOOD},
+        {"AO1 = (AI1 + AI2) / 2", BAD_NOT_CONNECTED},
+        {"AO1 = if(good(AI2S); 1; 0)", BAD_NOT_CONNECTED},
+        {"DO1 = DI4", BAD_NOT_CONNECTED},
+        {"DO1 = bad(DI4S)", BAD_NOT_CONNECTED},
+    };
+    for (const auto& [line, status] : cases) {
+        Formulas fmth({line});
+        fmth.at<FloatStatus>(IN_2).status = BAD_NOT_CONNECTED;
+        fmth.at<DiscreteStatus>(IN_D4).status = BAD_NOT_CONNECTED;
+        fmth.execute();
+        EXPECT_EQ(fmth.at<FloatStatus>(OUT_1).status, status) << line;
+    }
+}
+
 TEST(Fmth, TheRunningCopyChangesOnlyByACheckThatPasses) {
     Formulas fmth({"AO1 = AO1 + 1"});
     EXPECT_EQ(fmth.edit(0, "AO1 = 5"), WRITE_WRONG_MODE);

@@ -94,6 +94,27 @@ TEST_F(Time, FollowsItsDiagrams) {
     }
 }
 
+TEST_F(Time, SumsTheHoursOfYearsWithoutLoss) {
+    setPeriod(0.2f);
+    for (const float days : {0, 1, 30, 100, 3650}) {
+        restart(1, 0);
+        block.at<FloatStatus>(OUT_EXP).value = days * 86400;
+        for (int i = 0; i < 10; ++i) { // a tenth of an hour, and a pause
+            signal(IN_D1, 1);
+            block.execute(1800);
+            signal(IN_D1, 0);
+            block.execute(7);
+        }
+        EXPECT_EQ(value(OUT_EXP), days * 86400 + 3600) << days;
+        EXPECT_EQ(value(OUT_REM), 0);
+    }
+    // What was left of the sum is no timer.
+    block.start(MAN);
+    choose(TIMER_TYPE, 0);
+    block.execute();
+    EXPECT_EQ(value(OUT_REM), 0);
+}
+
 TEST_F(Time, CombinesItsConnectedInputs) {
     options(INVERT_OPTS, 1 << 2);
     block.start(MAN);
