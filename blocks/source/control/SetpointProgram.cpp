@@ -26,6 +26,11 @@ double Program::slopeOf(int segment) const {
     return duration > 0 ? (_s.startVal[segment] - _s.startVal[segment - 1]) / duration : 0;
 }
 
+float Program::onRamp() const {
+    return static_cast<float>(_s.startVal[_d.stepPosn.value] -
+                              _d.slope * std::max(0.0, _d.segmentLeft.get()));
+}
+
 std::optional<float> Program::value() const {
     const int segment = _d.stepPosn.value;
     const float duration = durationOf(segment);
@@ -33,8 +38,7 @@ std::optional<float> Program::value() const {
         return std::nullopt;
     const float from = _s.startVal[segment - 1], to = _s.startVal[segment],
                 time = std::min<float>(_d.timePosn.value, duration);
-    const float value = hasOwnSlope() ? static_cast<float>(to - _d.slope * (duration - time))
-                                      : (to - from) * time / duration + from;
+    const float value = hasOwnSlope() ? onRamp() : (to - from) * time / duration + from;
     return isNumber(value) ? std::optional(value) : std::nullopt;
 }
 
@@ -127,8 +131,6 @@ void Program::rejoin() {
         return;
     if (!value() && !_d.started)
         return;
-    if (_d.stepPosn.value == 1 && _s.startType != AT_START_VAL)
-        _d.slope = slopeOf(1);
     _d.preOut.value = continuation();
 }
 
@@ -222,11 +224,7 @@ void Program::advance() {
     }
     UpdateTimer();
     _d.started = true;
-    const std::uint8_t segment = _d.stepPosn.value;
-    if (hasOwnSlope() || (segment == 1 && _d.state != FINISHED))
-        show(_s.startVal[segment] - _d.slope * std::max(0.0, _d.segmentLeft.get()));
-    else
-        show(value().value_or(_d.preOut.value));
+    show(hasOwnSlope() ? onRamp() : value().value_or(_d.preOut.value));
     if (_d.state == FINISHED)
         _d.segmentLeft = HAS_ENDED;
 }

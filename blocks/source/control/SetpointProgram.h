@@ -93,8 +93,7 @@ public:
     bool hasEnded() const { return _d.segmentLeft == HAS_ENDED; }
     /// Lets OUT go from `present` to `target` within BAL_TIME before the program goes on.
     void SetBalTime(float target, float present);
-    /// Brings PRE_OUT to where the program goes on, from which a first segment of its own may have
-    /// kept it.
+    /// Brings PRE_OUT to where the program goes on.
     void rejoin();
     /// The profile at the position; before it, its beginning; and PRE_OUT behind its last segment,
     /// where the program is at its end.
@@ -111,6 +110,8 @@ private:
     /// 0 for a segment that does not exist.
     float durationOf(int segment) const;
     double slopeOf(int segment) const;
+    /// Where the slope leads to the segment's end in the time that is left.
+    float onRamp() const;
     bool hasOwnSlope() const { return _d.slope != slopeOf(_d.stepPosn.value); }
     double GetElapsedTime() const;
     void setTimes(double inSegment, double inProgram);

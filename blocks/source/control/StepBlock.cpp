@@ -158,11 +158,12 @@ float nextDemand(const StepBlock& step) {
     return demand;
 }
 
-/// Starts a pulse where the way is long enough for one; answers what is then left of the way.
+/// Starts a pulse where the way is long enough for one; answers what is then left of the way. It
+/// lasts an execution at least: after a much shorter way the valve would have to come back.
 float startPulse(const StepBlock& step, float way) {
     const StepStatic& s = step.s;
     StepDynamic& d = step.d;
-    if (std::abs(way) < double{s.pulseDur} / s.travelTime) {
+    if (std::abs(way) < std::max(double{s.pulseDur}, 0.75 * step.dt()) / s.travelTime) {
         d.out.value = STOP;
         return way;
     }

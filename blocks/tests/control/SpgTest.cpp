@@ -22,6 +22,12 @@ protected:
         choose(OP_CMD_SPG, value);
         block.execute();
     }
+    void startAt(std::uint8_t type, float measured, std::uint8_t quality = GOOD) {
+        choose(START_TYPE, type);
+        feed(BKCAL_IN, measured, quality);
+        command(RESET_PROGRAM);
+        command(START_PROGRAM);
+    }
     /// The next execution is the first that moves again.
     void resume() {
         block.execute();
@@ -346,12 +352,6 @@ TEST_F(Spg, FindsTheSegmentOfAWrittenTime) {
 }
 
 TEST_F(Spg, StartsAtTheProcessValue) {
-    const auto startAt = [this](std::uint8_t type, float measured, std::uint8_t quality = GOOD) {
-        choose(START_TYPE, type);
-        feed(BKCAL_IN, measured, quality);
-        command(RESET_PROGRAM);
-        command(START_PROGRAM);
-    };
     startAt(2, 60);
     expectCourse(OUT, {70, 80, 90, 100, 100});
     startAt(2, 60, BAD);
@@ -367,6 +367,33 @@ TEST_F(Spg, StartsAtTheProcessValue) {
     feed(BKCAL_IN, 50);
     command(START_PROGRAM);
     expectCourse(OUT, {75, 100, 100});
+}
+
+TEST_F(Spg, GoesOnAfterManFromWhereItIsAtOnce) {
+    constexpr float FROM = 20.1f, TO = 90.7f, TIME = 351, SLOPE = (TO - FROM) / TIME;
+    setPoints(START_VAL, {FROM, TO, TO});
+    setPoints(DURATION, {TIME});
+    set(BAL_TIME, 20);
+    setPeriod(0.2f);
+    struct Case {
+        std::uint8_t startType;
+        float begin, slope;
+    };
+    for (const auto [startType, begin, slope] :
+         {Case{1, FROM, SLOPE}, {2, 80, (TO - 80) / TIME}, {3, 80, SLOPE}, {3, 95, -SLOPE}}) {
+        SCOPED_TRACE(begin);
+        startAt(startType, begin, GOOD_CASCADE);
+        for (int step = 1; step <= 20; ++step) {
+            expectCourse(OUT, {begin + slope * 0.2f * step});
+            block.start(MAN);
+            resume();
+        }
+    }
+    startAt(2, 80);
+    block.start(MAN);
+    setValue(TIME_POSN, 0);
+    block.execute();
+    EXPECT_EQ(value(PRE_OUT), FROM) << "an operator moves it to the recipe's value";
 }
 
 TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {

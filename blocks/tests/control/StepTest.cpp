@@ -87,6 +87,15 @@ TEST_F(Step, TurnsChangesOfTheDemandIntoPulses) {
     EXPECT_EQ(run(3), "--.");
 }
 
+TEST_F(Step, DoesNotGoToAndFroWhereAnExecutionIsLongerThanAPulse) {
+    write(step, PULSE_DUR, befloat{0.1f});
+    startHalfOpen();
+    setInput(49.5f);
+    EXPECT_EQ(run(6), "......");
+    setInput(49.3f);
+    EXPECT_EQ(run(6), "+.....");
+}
+
 TEST_F(Step, IgnoresErrorsWithinItsDeadBand) {
     write(step, DEAD_BAND, befloat{10.0f});
     startHalfOpen();
