@@ -144,12 +144,16 @@ void initialise(const SpltStatic& s, SpltDynamic& d) {
     d.bkcalOut.value = d.sp.value;
 }
 
-/// The limit that both blocks downstream have reached, or the end of the ranges that SP has.
+/// The limit that both blocks downstream set for SP, or the end of the ranges that SP has. On a
+/// falling line a block that can go no higher keeps SP from going lower.
 std::uint8_t limitsUpstream(const SpltStatic& s, const SpltDynamic& d) {
-    const std::uint8_t limits = d.bkcalIn[0].status & LIMITS;
-    if (limits == (d.bkcalIn[1].status & LIMITS) &&
-        (limits == LOW_LIMITED || limits == HIGH_LIMITED))
-        return limits;
+    const auto limitsOf = [&](std::size_t path) {
+        const int limits = d.bkcalIn[path].status & LIMITS;
+        return s.line(path).y2 < s.line(path).y1 ? limits ^ LIMITS : limits;
+    };
+    const int limits = limitsOf(0);
+    if (limits == limitsOf(1) && (limits == LOW_LIMITED || limits == HIGH_LIMITED))
+        return static_cast<std::uint8_t>(limits);
     if (d.sp.value >= s.line(1).x2)
         return HIGH_LIMITED;
     return d.sp.value <= s.line(0).x1 ? LOW_LIMITED : 0;

@@ -30,10 +30,24 @@ TEST_F(Splt, SplitsItsRange) {
     EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
     EXPECT_EQ(at(110), (Values{0, 100}));
     EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | HIGH_LIMITED);
-    feed(BKCAL_IN_1, 0, GOOD_CASCADE | LOW_LIMITED);
-    feed(BKCAL_IN_2, 0, GOOD_CASCADE | LOW_LIMITED);
-    at(50);
-    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
+}
+
+TEST_F(Splt, TellsTheLimitThatBothPathsSetForItsSetpoint) {
+    const Values falling{100, 0, 0, 100}, rising{0, 100, 0, 100};
+    for (const auto& [lines, first, second, told] :
+         {std::tuple(falling, HIGH_LIMITED, LOW_LIMITED, 1),
+          {falling, LOW_LIMITED, HIGH_LIMITED, 2},
+          {falling, LOW_LIMITED, LOW_LIMITED, 0},
+          {falling, HIGH_LIMITED, HIGH_LIMITED, 0},
+          {rising, LOW_LIMITED, LOW_LIMITED, 1},
+          {rising, HIGH_LIMITED, HIGH_LIMITED, 2},
+          {rising, HIGH_LIMITED, LOW_LIMITED, 0}}) {
+        setPoints(OUT_ARRAY, lines);
+        feed(BKCAL_IN_1, 0, GOOD_CASCADE | first);
+        feed(BKCAL_IN_2, 0, GOOD_CASCADE | second);
+        at(50);
+        EXPECT_EQ(status(BKCAL_OUT) & LIMITS, told) << lines[0] << ' ' << first << ' ' << second;
+    }
 }
 
 TEST_F(Splt, TheFirstOutputFallsBackOrLocksWithAHysteresis) {
