@@ -164,6 +164,29 @@ TEST_F(Splt, FindsItsSetpointFromThePathThatAsks) {
     EXPECT_EQ(status(BKCAL_OUT), BAD_DEVICE_FAILURE);
 }
 
+TEST_F(Splt, WhenBothPathsAskTheOneThatSharesTheDemandFindsTheSetpoint) {
+    const Values falling{100, 0, 0, 100}, rising{0, 100, 0, 100};
+    enum { NO_LOCK = 1, LOCK };
+    for (const auto& [lines, lock, first, second, setpoint] :
+         {std::tuple(falling, NO_LOCK, 0.0f, 62.0f, 81.0f),
+          {falling, NO_LOCK, 0.9f, 62.0f, 81.0f},
+          {falling, NO_LOCK, 20.0f, 62.0f, 40.0f},
+          {falling, NO_LOCK, 0.0f, 0.9f, 50.0f},
+          {rising, NO_LOCK, 0.0f, 30.0f, 65.0f},
+          {rising, LOCK, 100.0f, 30.0f, 65.0f},
+          {rising, LOCK, 0.0f, 30.0f, 0.0f}}) {
+        setPoints(OUT_ARRAY, lines);
+        choose(LOCKVAL, lock);
+        feed(BKCAL_IN_1, first, INITIALIZATION_REQUEST);
+        feed(BKCAL_IN_2, second, INITIALIZATION_REQUEST);
+        expectCourse(SP, {setpoint});
+        EXPECT_EQ(value(BKCAL_OUT), value(SP));
+        feed(BKCAL_IN_2, second, GOOD_CASCADE);
+        if (setpoint > 50)
+            expectCourse(OUT_2, {second, second});
+    }
+}
+
 TEST_F(Splt, ClosesTheCascadeAndPassesFaultStateOn) {
     feed(CAS_IN, 75, GOOD_CASCADE);
     block.start(AUTO | CAS);
