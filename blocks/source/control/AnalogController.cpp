@@ -177,6 +177,17 @@ float AnalogController::withOffsets(float proportional) const {
     return proportional + bias + kept.term + offset;
 }
 
+float AnalogController::integrate(float sum, float step, float low, float high) const {
+    constexpr float NEAR = 0.01f; // of the span: BKCAL_IN may be late, and OUT is never quite still
+    const float out = d.out.value;
+    const float ahead = s.outScale.fraction(out) - s.outScale.fraction(d.bkcalIn.value);
+    const std::uint8_t limits = d.bkcalIn.status & LIMITS;
+    const bool isStopped = (limits == HIGH_LIMITED && step > 0 && ahead >= -NEAR) ||
+                           (limits == LOW_LIMITED && step < 0 && ahead <= NEAR);
+    const bool isInside = out > s.outLoLim && out < s.outHiLim;
+    return Controller{*this}.integrate(sum, isStopped && isInside ? 0.0f : step, low, high);
+}
+
 void AnalogController::putOut(float (*control)(const Block& block)) const {
     const ControlTerms terms = d.terms;
     const FeedForward feedForward = d.feedForward;

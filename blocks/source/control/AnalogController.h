@@ -86,6 +86,10 @@ struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     /// A proportional step with bias, feed-forward and the bumpless offset, which it keeps up to
     /// date.
     float withOffsets(float proportional) const;
+    /// Controller::integrate, but without a step in the direction in which BKCAL_IN reports a
+    /// limit, once OUT is there: until then the valve follows another controller. At OUT's own
+    /// limits, which AO only echoes, the step counts.
+    float integrate(float sum, float step, float low, float high) const;
 
     /// Sets OUT for the actual mode, within its limits. In the automatic modes `control` answers
     /// it. When that is no number the output waits, and the controller later goes on from here.

@@ -225,7 +225,8 @@ float controlled(const ApidBlock& apid) {
                       ? -controller.direction() * s.pvScale.fraction(apid.d.pv.value)
                       : shape.proportional);
     const Gains gains = adapt(apid, proportional);
-    float sum = AnalogController{apid}.withOffsets(proportional * gains.p);
+    const AnalogController pid{apid};
+    float sum = pid.withOffsets(proportional * gains.p);
     if (structure != SAMPLING)
         sum += controller.differentiate(double{gain} * change) * gains.d;
     else if (!samples(apid, shape.proportional))
@@ -234,8 +235,8 @@ float controlled(const ApidBlock& apid) {
     const auto limit = [&s](float own, float ofOutput) {
         return s.outScale.fraction(std::isfinite(own) ? own : ofOutput);
     };
-    return controller.integrate(sum, controller.integralStep(gain * shape.integral) * gains.i,
-                                limit(s.arwLow, s.outLoLim), limit(s.arwUp, s.outHiLim));
+    return pid.integrate(sum, controller.integralStep(gain * shape.integral) * gains.i,
+                         limit(s.arwLow, s.outLoLim), limit(s.arwUp, s.outHiLim));
 }
 
 float automaticOutput(const Block& block) {

@@ -46,8 +46,8 @@ float controlled(const AnalogController& pid) {
     const auto [error, pvChange] = controller.deviation();
     const float sum =
         pid.withOffsets(s.gain * error) + controller.differentiate(double{s.gain} * pvChange);
-    return controller.integrate(sum, controller.integralStep(s.gain * error),
-                                s.outScale.fraction(s.outLoLim), s.outScale.fraction(s.outHiLim));
+    return pid.integrate(sum, controller.integralStep(s.gain * error),
+                         s.outScale.fraction(s.outLoLim), s.outScale.fraction(s.outHiLim));
 }
 
 /// The last bit of the result is noise of the scaling.

@@ -2,7 +2,7 @@
 //
 // The block stays in control while one of the two blocks downstream takes its output; the other is
 // initialised meanwhile and balanced in within BAL_TIME. With neither it is in IMan, and finds the
-// setpoint for the first that asks.
+// setpoint for one that asks.
 
 #include "control/TwoPaths.h"
 
@@ -26,6 +26,8 @@ struct Line {
         return y1 < y2 ? x1 + (y - y1) * (x2 - x1) / (y2 - y1)
                        : x2 + (y - y2) * (x1 - x2) / (y1 - y2);
     }
+    /// Whether an output is at that end, within 1 %.
+    bool isNear(float end, float y) const { return std::abs(y - end) <= 0.01f * std::abs(y2 - y1); }
 };
 
 struct SpltStatic : BlockStatic {
@@ -43,6 +45,11 @@ struct SpltStatic : BlockStatic {
                 outArray[2 * path + 1]};
     }
     bool locks() const { return lockval == LOCK || lockval == LOCK_PLAIN_SP; }
+    /// OUT_1 while SP is above its range.
+    float firstAtRest() const {
+        const Line first = line(0);
+        return locks() ? first.y2 : std::min(first.y1, first.y2);
+    }
     bool tellsPlainSp() const { return lockval >= NO_LOCK_PLAIN_SP; }
 };
 
@@ -113,7 +120,7 @@ float firstOutput(const SpltStatic& s, SpltDynamic& d) {
         d.passedFirstRange = false;
     if (!d.passedFirstRange)
         return line.at(x);
-    return s.locks() ? line.y2 : std::min(line.y1, line.y2);
+    return s.firstAtRest();
 }
 
 float secondOutput(const SpltStatic& s, const SpltDynamic& d) {
@@ -122,12 +129,23 @@ float secondOutput(const SpltStatic& s, const SpltDynamic& d) {
     return x <= line.x1 ? line.y1 : x < line.x2 ? line.at(x) : line.y2;
 }
 
+/// The path that says what SP is. When both ask it is the first, unless that one rests above its
+/// range and the second is on its way.
+std::size_t leadingPath(const SpltStatic& s, const SpltDynamic& d) {
+    if (d.state(0) != Downstream::Requests)
+        return 1;
+    const Line first = s.line(0), second = s.line(1);
+    return d.state(1) == Downstream::Requests &&
+           first.isNear(s.firstAtRest(), d.bkcalIn[0].value) &&
+           !second.isNear(second.y1, d.bkcalIn[1].value);
+}
+
 /// The path that asks goes on from its value. What either was on the way to another setpoint is
 /// forgotten.
 void initialise(const SpltStatic& s, SpltDynamic& d) {
     d.followDownstream();
     d.bkcalOut.status = NOT_INVITED;
-    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
+    const std::size_t path = leadingPath(s, d);
     if (d.state(path) == Downstream::Requests) {
         d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
         d.balance = {};
@@ -144,12 +162,16 @@ void initialise(const SpltStatic& s, SpltDynamic& d) {
     d.bkcalOut.value = d.sp.value;
 }
 
-/// The limit that both blocks downstream have reached, or the end of the ranges that SP has.
+/// The limit that both blocks downstream set for SP, or the end of the ranges that SP has. On a
+/// falling line a block that can go no higher keeps SP from going lower.
 std::uint8_t limitsUpstream(const SpltStatic& s, const SpltDynamic& d) {
-    const std::uint8_t limits = d.bkcalIn[0].status & LIMITS;
-    if (limits == (d.bkcalIn[1].status & LIMITS) &&
-        (limits == LOW_LIMITED || limits == HIGH_LIMITED))
-        return limits;
+    const auto limitsOf = [&](std::size_t path) {
+        const int limits = d.bkcalIn[path].status & LIMITS;
+        return s.line(path).y2 < s.line(path).y1 ? limits ^ LIMITS : limits;
+    };
+    const int limits = limitsOf(0);
+    if (limits == limitsOf(1) && (limits == LOW_LIMITED || limits == HIGH_LIMITED))
+        return static_cast<std::uint8_t>(limits);
     if (d.sp.value >= s.line(1).x2)
         return HIGH_LIMITED;
     return d.sp.value <= s.line(0).x1 ? LOW_LIMITED : 0;

@@ -73,6 +73,62 @@ TEST_F(Pid, KeepsItsIntegralWhileTheErrorAloneReachesTheLimit) {
     }
 }
 
+TEST(Integral, TakesNoStepThatTheBlockDownstreamCannotFollow) {
+    constexpr float UP = 45, DOWN = 55; // IN, for a setpoint of 50
+    const struct {
+        std::uint8_t limits;
+        float in;
+        float ahead; ///< of OUT, where the block downstream is
+        float step;
+        bool isDirect = false;
+    } cases[] = {{HIGH_LIMITED, UP, 0, 0},
+                 {HIGH_LIMITED, DOWN, 0, -0.5f},
+                 {LOW_LIMITED, DOWN, 0, 0},
+                 {LOW_LIMITED, UP, 0, 0.5f},
+                 {HIGH_LIMITED, DOWN, 0, 0, true},
+                 {LOW_LIMITED, DOWN, 0, 0.5f, true},
+                 // it was there when it answered
+                 {HIGH_LIMITED, UP, 0.5f, 0},
+                 {LOW_LIMITED, DOWN, -0.5f, 0},
+                 // it follows another controller
+                 {HIGH_LIMITED, UP, 10, 0.5f},
+                 {LOW_LIMITED, DOWN, -10, -0.5f},
+                 // no direction, no place
+                 {CONSTANT, UP, 0, 0.5f},
+                 {HIGH_LIMITED, UP, NAN, 0.5f}};
+    for (const BlockType* type : {&kPidBlock, &kEpidBlock, &kApidBlock})
+        for (const auto& one : cases) {
+            LoneBlock pid{*type};
+            pid.at<FloatStatus>(IN) = pid.at<FloatStatus>(SP) = {GOOD, 50.0f};
+            pid.at<FloatStatus>(BKCAL_IN) = {GOOD_CASCADE, 0.0f};
+            pid.at<befloat>(GAIN) = 1.0f;
+            pid.at<befloat>(RESET) = 10.0f;
+            pid.at<bits16>(CONTROL_OPTS) = one.isDirect ? 1 << 5 : 0;
+            pid.at<FloatStatus>(OUT).value = 40.0f;
+            pid.start();
+            pid.at<FloatStatus>(IN).value = one.in;
+            pid.execute();
+            const float before = pid.at<FloatStatus>(OUT).value;
+            pid.at<FloatStatus>(BKCAL_IN) = {static_cast<std::uint8_t>(GOOD_CASCADE | one.limits),
+                                             before + one.ahead};
+            pid.execute();
+            EXPECT_NEAR(pid.at<FloatStatus>(OUT).value - before, one.step, 1e-3)
+                << type->mnemonic << ' ' << &one - cases;
+        }
+}
+
+TEST_F(Pid, StaysAtItsOwnLimitWhichTheBlockDownstreamEchoes) {
+    block.at<befloat>(RESET) = 10.0f;
+    block.at<FloatStatus>(OUT).value = 90.0f;
+    block.start();
+    for (const float in : {40.0f, 40.4f, 40.8f}) {
+        block.at<FloatStatus>(IN).value = in;
+        block.execute();
+        EXPECT_FLOAT_EQ(out(), 100.0f) << in;
+        block.at<FloatStatus>(BKCAL_IN) = block.at<FloatStatus>(OUT);
+    }
+}
+
 TEST_F(Pid, RampsAWrittenSetpoint) {
     block.at<befloat>(SP_RATE_UP) = 10.0f;
     block.start();

@@ -30,10 +30,24 @@ TEST_F(Splt, SplitsItsRange) {
     EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
     EXPECT_EQ(at(110), (Values{0, 100}));
     EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | HIGH_LIMITED);
-    feed(BKCAL_IN_1, 0, GOOD_CASCADE | LOW_LIMITED);
-    feed(BKCAL_IN_2, 0, GOOD_CASCADE | LOW_LIMITED);
-    at(50);
-    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
+}
+
+TEST_F(Splt, TellsTheLimitThatBothPathsSetForItsSetpoint) {
+    const Values falling{100, 0, 0, 100}, rising{0, 100, 0, 100};
+    for (const auto& [lines, first, second, told] :
+         {std::tuple(falling, HIGH_LIMITED, LOW_LIMITED, 1),
+          {falling, LOW_LIMITED, HIGH_LIMITED, 2},
+          {falling, LOW_LIMITED, LOW_LIMITED, 0},
+          {falling, HIGH_LIMITED, HIGH_LIMITED, 0},
+          {rising, LOW_LIMITED, LOW_LIMITED, 1},
+          {rising, HIGH_LIMITED, HIGH_LIMITED, 2},
+          {rising, HIGH_LIMITED, LOW_LIMITED, 0}}) {
+        setPoints(OUT_ARRAY, lines);
+        feed(BKCAL_IN_1, 0, GOOD_CASCADE | first);
+        feed(BKCAL_IN_2, 0, GOOD_CASCADE | second);
+        at(50);
+        EXPECT_EQ(status(BKCAL_OUT) & LIMITS, told) << lines[0] << ' ' << first << ' ' << second;
+    }
 }
 
 TEST_F(Splt, TheFirstOutputFallsBackOrLocksWithAHysteresis) {
@@ -148,6 +162,29 @@ TEST_F(Splt, FindsItsSetpointFromThePathThatAsks) {
     feed(BKCAL_IN_2, 0, UNCERTAIN);
     block.execute();
     EXPECT_EQ(status(BKCAL_OUT), BAD_DEVICE_FAILURE);
+}
+
+TEST_F(Splt, WhenBothPathsAskTheOneThatSharesTheDemandFindsTheSetpoint) {
+    const Values falling{100, 0, 0, 100}, rising{0, 100, 0, 100};
+    enum { NO_LOCK = 1, LOCK };
+    for (const auto& [lines, lock, first, second, setpoint] :
+         {std::tuple(falling, NO_LOCK, 0.0f, 62.0f, 81.0f),
+          {falling, NO_LOCK, 0.9f, 62.0f, 81.0f},
+          {falling, NO_LOCK, 20.0f, 62.0f, 40.0f},
+          {falling, NO_LOCK, 0.0f, 0.9f, 50.0f},
+          {rising, NO_LOCK, 0.0f, 30.0f, 65.0f},
+          {rising, LOCK, 100.0f, 30.0f, 65.0f},
+          {rising, LOCK, 0.0f, 30.0f, 0.0f}}) {
+        setPoints(OUT_ARRAY, lines);
+        choose(LOCKVAL, lock);
+        feed(BKCAL_IN_1, first, INITIALIZATION_REQUEST);
+        feed(BKCAL_IN_2, second, INITIALIZATION_REQUEST);
+        expectCourse(SP, {setpoint});
+        EXPECT_EQ(value(BKCAL_OUT), value(SP));
+        feed(BKCAL_IN_2, second, GOOD_CASCADE);
+        if (setpoint > 50)
+            expectCourse(OUT_2, {second, second});
+    }
 }
 
 TEST_F(Splt, ClosesTheCascadeAndPassesFaultStateOn) {
