@@ -65,7 +65,12 @@ void reportUpdate(const Block& block, std::uint16_t relativeIndex);
 /// Gives every output of a block the status; each must be a value with a status.
 void markOutputs(const Block& block, std::uint8_t status);
 
-/// One step of a first-order filter. A previous value that is no number is forgotten.
+/// What measured values and their filters start with. It reads as 0. The sign tells the next filter
+/// that nobody has measured it, also when a block hands it on.
+inline constexpr FloatStatus NOT_MEASURED{BAD_OUT_OF_SERVICE, -0.0f};
+
+/// One step of a first-order filter. It begins at the first value measured, and anew after a
+/// previous one that is no number.
 float filtered(float previous, float input, float timeConstant, float dt);
 
 namespace execution {

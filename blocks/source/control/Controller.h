@@ -52,7 +52,7 @@ struct ControlTerms {
 };
 
 struct ControllerDynamic : DeviationDynamic {
-    FloatStatus pv = NO_VALUE;
+    FloatStatus pv = NOT_MEASURED;
     FloatStatus sp = NO_VALUE;
     FloatStatus in = NO_VALUE;
     FloatStatus casIn = NO_VALUE;

@@ -73,11 +73,13 @@ void markOutputs(const Block& block, std::uint8_t status) {
 
 float filtered(float previous, float input, float timeConstant, float dt) {
     const float weight = timeConstant / dt;
-    if (!(weight > 0) || !std::isfinite(previous))
+    const bool hasBegun = std::isfinite(previous) && !(previous == 0 && std::signbit(previous));
+    if (!(weight > 0) || !hasBegun)
         return input;
     if (std::isinf(weight))
         return previous;
-    return static_cast<float>((previous * weight + input) / (weight + 1.0));
+    const auto next = static_cast<float>((previous * weight + input) / (weight + 1.0));
+    return next + 0.0f; // takes the sign from a 0: that one is measured
 }
 
 namespace execution {

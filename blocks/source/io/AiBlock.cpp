@@ -41,8 +41,8 @@ struct AiStatic : AlarmedStatic {
 };
 
 struct AiDynamic : AlarmedDynamic {
-    FloatStatus pv = NO_VALUE;
-    FloatStatus out = NO_VALUE;
+    FloatStatus pv = NOT_MEASURED;
+    FloatStatus out = NOT_MEASURED;
     FloatSimulation simulate{{0, 0.0f}, {0, 0.0f}, SIMULATION_DISABLED};
     FloatStatus fieldVal = NO_VALUE;
     DiscreteStatus preOutAlm = NO_DISCRETE_VALUE;
@@ -96,9 +96,10 @@ struct Ai : RackInput<Ai> {
     static constexpr HcChannelType POINT = HcChannelType::Ai;
     static constexpr auto read = RdAi;
 
-    /// PV is what the filter remembers: when the output gets other units, it does too.
+    /// PV is what the filter remembers: when the output gets other units, it does too, and a new
+    /// filter begins with a measurement.
     template <FBWriteResult (*Rule)(BlockWrite&)>
-    static FBWriteResult linearisation(BlockWrite& write);
+    static FBWriteResult filtering(BlockWrite& write);
 
     static constexpr Rows parameters{
         parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
@@ -106,7 +107,7 @@ struct Ai : RackInput<Ai> {
             .as(Role::Output),
         parameter<&AiDynamic::simulate>(SIMULATE, rules::simulation),
         parameter<&AiStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),
-        parameter<&AiStatic::outScale>(OUT_SCALE, linearisation<rules::scale<OOS>>, VIEW_2),
+        parameter<&AiStatic::outScale>(OUT_SCALE, filtering<rules::scale<OOS>>, VIEW_2),
         kGrantDeny,
         parameter<&AiStatic::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<LOW_CUTOFF>>,
                                      VIEW_4),
@@ -118,11 +119,11 @@ struct Ai : RackInput<Ai> {
         parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
             L_TYPE,
-            linearisation<rules::whileSettledManOrOos<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>>,
+            filtering<rules::whileSettledManOrOos<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>>,
             VIEW_4)
             .means<LinearisationType>(),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
-        parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
+        parameter<&AiStatic::pvFtime>(PV_FTIME, filtering<rules::notNegative>, VIEW_4),
         parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3),
         kUpdateEvent,
         kBlockAlarm,
@@ -168,17 +169,18 @@ float linearised(const AiStatic& s, float value) {
 }
 
 template <FBWriteResult (*Rule)(BlockWrite&)>
-FBWriteResult Ai::linearisation(BlockWrite& write) {
+FBWriteResult Ai::filtering(BlockWrite& write) {
     const Run run{write.block};
-    const auto units = [&s = run.s] {
+    const auto memory = [&s = run.s] {
         const Scale& scale = s.lType == DIRECT ? s.xdScale : s.outScale;
-        return std::tuple<int, float, float>(s.lType, scale.eu0, scale.eu100);
+        return std::tuple<int, float, float, bool>(s.lType, scale.eu0, scale.eu100, s.pvFtime > 0);
     };
-    const auto before = units();
+    const auto before = memory();
     const FBWriteResult result = Rule(write);
     const FloatStatus reading = selected(run);
-    if (units() != before && (reading.status >= UNCERTAIN || isSensorFault(reading.status)))
-        run.d.pv.value = linearised(run.s, reading.value);
+    if (memory() != before)
+        run.d.pv.value = reading.status >= UNCERTAIN ? linearised(run.s, reading.value)
+                                                     : NOT_MEASURED.value.get();
     return result;
 }
 

@@ -35,8 +35,8 @@ struct PulStatic : AlarmedStatic {
 };
 
 struct PulDynamic : AlarmedDynamic {
-    FloatStatus pv = NO_VALUE;
-    FloatStatus out = NO_VALUE;
+    FloatStatus pv = NOT_MEASURED;
+    FloatStatus out = NOT_MEASURED;
     FloatStatus outAccum = NO_VALUE;
     FloatSimulation simulate{{0, 0.0f}, {0, 0.0f}, SIMULATION_DISABLED};
     FloatStatus fieldVal = NO_VALUE;

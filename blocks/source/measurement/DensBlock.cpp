@@ -1,7 +1,8 @@
 // The density of a liquid, from two pressures that are measured a known height apart.
 //
 // Each execution in Auto takes a sample. NUM_SAMPLES of them make a mean, and the last NUM_AVERAGES
-// means make DENS_OUT. OUT shows that on the scale that EU_SEL chooses.
+// means make DENS_OUT. OUT shows that on the scale that EU_SEL chooses. Both are bad until there is
+// a mean, unless an operator gives them.
 
 #include <blocks/LimitAlarms.h>
 #include <blocks/ModeCalc.h>
@@ -189,14 +190,19 @@ void Dens::run(Run& run) {
     d.densOut.status = d.modeInput.in;
     if (isUsable(trueStatus(d.temperature), s.statusOpts))
         d.usableTemperature = d.temperature.value;
+    const bool isByHand = s.mode.target & MAN;
     if (d.resetIn.value == 1 && isUsable(d.resetIn.status, s.statusOpts)) {
         d.averaging = {};
         d.out.value = d.densOut.value = 0.0f;
+        if (!isByHand)
+            markOutputs(run, BAD);
         return;
     }
 
     const bool automatic = s.mode.actual == AUTO;
-    if (automatic && !measure(s, d))
+    const bool hasSample = !automatic || measure(s, d);
+    const bool hasMean = isByHand || d.averaging.held > 0;
+    if (d.densOut.status >= UNCERTAIN && !(hasSample && hasMean))
         d.densOut.status = BAD;
     d.out.status = d.outD.status = d.densOut.status;
     limit(s, d.out);

@@ -419,6 +419,7 @@ TEST_F(Pul, ShowsARateAndATotal) {
 TEST_F(Pul, CountsAndTimesEachPulseOnce) {
     const u8 pul = make(kPulBlock, 3312);
     write(pul, PULSE_VAL, befloat{1.0f});
+    write(pul, PV_FTIME, befloat{10.0f}); // it begins at the first rate
     setMode(pul, AUTO);
     const auto flow = [&](int cycles) { // 50 pulses a second
         for (; cycles > 0; --cycles) {

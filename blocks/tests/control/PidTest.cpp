@@ -33,6 +33,29 @@ TEST_F(Pid, StartsWithoutABumpAndActsOnTheError) {
     EXPECT_NEAR(out(), 30.0f, 1e-4);
 }
 
+TEST_F(Pid, BeginsItsFilterAtTheFirstValueMeasured) {
+    LoneBlock transmitter{kAiBlock}; // which passes through Man, and then has no value yet
+    transmitter.at<be16>(CHANNEL) = 100;
+    transmitter.mode().target = AUTO;
+    transmitter.execute();
+    const auto& first = transmitter.at<FloatStatus>(OUT);
+    ASSERT_EQ(first.status, GOOD | CONSTANT);
+
+    block.at<befloat>(PV_FTIME) = 1.0f; // the period: half way at each execution
+    block.mode().target = AUTO;
+    for (const auto& [in, pv] :
+         std::vector<std::pair<FloatStatus, float>>{{first, 0.0f},
+                                                    {{BAD_DEVICE_FAILURE, -25.0f}, 0.0f},
+                                                    {{GOOD, 60.0f}, 60.0f},
+                                                    {{GOOD, 0.0f}, 30.0f},
+                                                    {{BAD_DEVICE_FAILURE, -25.0f}, 30.0f},
+                                                    {{GOOD, 60.0f}, 45.0f}}) {
+        block.at<FloatStatus>(IN) = in;
+        block.execute();
+        EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, pv);
+    }
+}
+
 TEST_F(Pid, DoesNotKickWhenTheInputMovedInMan) {
     block.at<befloat>(RATE) = 10.0f;
     block.start();

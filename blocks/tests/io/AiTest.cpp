@@ -135,6 +135,33 @@ TEST_F(Ai, FiltersOnFromTheLastMeasurementAfterAFailure) {
     }
 }
 
+TEST_F(Ai, BeginsItsFilterAtTheFirstValueMeasured) {
+    point.analog = {BAD_DEVICE_FAILURE, 0.0f};
+    block.execute();
+    EXPECT_EQ(block.write(L_TYPE, std::uint8_t{2}), WRITE_DONE);
+    const auto failWhileFiltersCome = [this] {
+        point.analog.status = BAD_DEVICE_FAILURE;
+        EXPECT_EQ(block.write(PV_FTIME, befloat{0.0f}), WRITE_DONE);
+        EXPECT_NEAR(outAt(0), -25, 1e-3);
+        EXPECT_NEAR(block.at<FloatStatus>(PV).value, -25, 1e-3) << "what the point shows";
+        EXPECT_EQ(block.write(PV_FTIME, befloat{1.0f}), WRITE_DONE);
+        outAt(0);
+        point.analog.status = GOOD;
+    };
+    block.start();
+    failWhileFiltersCome();
+    EXPECT_NEAR(outAt(12), 50, 1e-3);
+    EXPECT_NEAR(outAt(20), 75, 1e-3);
+    failWhileFiltersCome();
+    EXPECT_NEAR(outAt(4), 0, 1e-3);
+
+    // This 0 is a measurement.
+    point.analog.status = BAD_DEVICE_FAILURE;
+    outAt(0);
+    point.analog.status = GOOD;
+    EXPECT_NEAR(outAt(20), 50, 1e-3);
+}
+
 TEST_F(Ai, NeedsAChannelAndShowsItsFaults) {
     block.start();
     EXPECT_EQ(block.errors(), 0);

@@ -92,6 +92,34 @@ TEST_F(Dens, AveragesTheNewestMeansUntilItIsReset) {
     expectCourse(DENS_OUT, {2});
 }
 
+TEST_F(Dens, IsBadUntilItsFirstMean) {
+    average(2, 1);
+    const auto expectStatus = [this](int expected) {
+        block.execute();
+        for (const ParameterName output : {OUT, DENS_OUT, OUT_D})
+            EXPECT_EQ(status(output) & QUALITY, expected) << output.text;
+    };
+    const auto expectFirstMean = [&] {
+        expectStatus(BAD);
+        EXPECT_EQ(value(DENS_OUT), 0);
+        expectStatus(GOOD);
+        EXPECT_GT(value(DENS_OUT), 1);
+    };
+    block.mode().target = AUTO;
+    expectStatus(BAD); // it passes through Man
+    expectFirstMean();
+    signal(RESET_IN, 1);
+    expectStatus(BAD);
+    signal(RESET_IN, 0);
+    expectFirstMean();
+
+    block.mode().target = MAN; // an operator gives the values
+    signal(RESET_IN, 1);
+    expectStatus(GOOD);
+    signal(RESET_IN, 0);
+    expectStatus(GOOD);
+}
+
 TEST_F(Dens, LeavesOutASampleThatIsNoNumber) {
     choose(EU_SEL, 1);
     average(1, 10);
