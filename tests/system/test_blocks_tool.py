@@ -138,6 +138,7 @@ class BlocksTool(ExampleTest):
             values = self.shell(f"qkrm-blocks read {' '.join(names)}").splitlines()
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])
+            self.assertNotRegex("\n".join(values), r" -0(?!\.)")  # not measured yet
 
     def test_a_type_lists_the_option_bits_that_it_keeps(self):
         self.shell("qkrm-blocks download -", "device T 1\nblock A AI\nblock C PID\nblock S OSDL")

@@ -332,9 +332,10 @@ std::string textOfField(const Field& field, Bytes wire) {
         const std::size_t unused = 64 - 8 * field.size;
         return std::to_string(static_cast<std::int64_t>(number << unused) >> unused);
     }
-    case Form::Float:
+    case Form::Float: // the module has -0 where nothing has been measured
         return (std::ostringstream()
-                << std::setprecision(7) << std::bit_cast<float>(static_cast<std::uint32_t>(number)))
+                << std::setprecision(7)
+                << std::bit_cast<float>(static_cast<std::uint32_t>(number)) + 0.0f)
             .str();
     case Form::Text:
         return textOfCharacters(bytes);
