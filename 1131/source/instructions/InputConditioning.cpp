@@ -76,8 +76,11 @@ struct Conditioning {
     void run(const CLadder& ladder) const {
         if (const std::optional<Reading> reading = Read(address)) {
             const bool unknown = reading->failed && !reading->fallsThroughZero();
-            const float value = filtered(checked(*reading), ladder.scanSeconds(), unknown);
-            storeFinite(out, finished(value));
+            const bool isBack = !unknown && alarm == BOOL_ON;
+            const float value = checked(*reading);
+            if (isBack)
+                catchUp(value, failureOf(*reading));
+            storeFinite(out, finished(filtered(value, ladder.scanSeconds(), unknown)));
         } else {
             out = 0;
             alarm = BOOL_ON;
@@ -91,12 +94,22 @@ struct Conditioning {
                              r.value > justAbove(r.high, r.margin);
         alarm = truth(outside);
         if (r.failed)
-            return substitute == LOW_VALUE ? farBelow(r.low) : farAbove(r.high);
+            return failureOf(r);
         if (outside && substitute == LOW_VALUE)
             return static_cast<float>(justBelow(r.low, WIDEST_MARGIN));
         if (outside && substitute == HIGH_VALUE)
             return static_cast<float>(justAbove(r.high, WIDEST_MARGIN));
         return r.value;
+    }
+    float failureOf(const Reading& r) const {
+        return substitute == LOW_VALUE ? farBelow(r.low) : farAbove(r.high);
+    }
+    /// How far the output has gone to what stands for a failure tells how long that was. The memory
+    /// gets to where it would be if the input had been all the while what it is now.
+    void catchUp(float value, float failure) const {
+        const float left = (shown() - failure) / (state - failure);
+        if (left >= 0 && left < 1)
+            storeFinite(state, value + (state - value) * left);
     }
     /// While the input is unknown the output goes on from itself, and the memory waits.
     float filtered(float value, float dt, bool unknown) const {

@@ -146,6 +146,12 @@ TEST(AnalogModules, AnInputIsCheckedAndFiltered) {
         EXPECT_TRUE(near(input.trace(OUT, 2), {expected(125), expected(145)}, 0.01));
         module.bIsThere = 1;
         EXPECT_NEAR(input.scan()[OUT], expected(100), 0.01) << "as before the module failed";
+        module.bIsThere = 2;
+        input.scan({}, 5);
+        module = {.value = {3 * 16384}, .scale = {scale(2, 0, 100)}, .bIsThere = 1};
+        const double left = std::pow(0.8, 6); // of the 100, after as many scans
+        EXPECT_NEAR(input.scan()[OUT], expected(25 + 75 * left), 0.1) << "a tank that has emptied";
+        module = {.scale = {scale(2, 0, 100)}, .bIsThere = 1};
     }
     module = {.value = {65535}, .scale = {scale(2, 100, 0)}, .bIsThere = 2};
     TestInstruction falling("_AI", {{TIME, 0.4}});
