@@ -50,8 +50,9 @@ Program::Course Program::course() const {
 void Program::goOn(const Course& before) {
     const int segment = _d.stepPosn.value;
     const double duration = durationOf(segment), slope = slopeOf(segment);
-    // An operator in Man may have moved the position, and is shown the recipe's value there.
-    const bool isRamp = segment == 1 && (_s.mode.actual & (AUTO | IMAN));
+    // An operator in Man may have moved the position, and is shown the recipe's value there. Only a
+    // start at the process lies before the segment, where the recipe has none.
+    const bool isRamp = segment == 1 && ((_s.mode.actual & (AUTO | IMAN)) || _d.inSegment < 0);
     if (duration == before.duration && _d.slope == before.slope) {
         _d.slope = slope;
         if (!isRamp || value() == before.value)

@@ -396,6 +396,25 @@ TEST_F(Spg, GoesOnAfterManFromWhereItIsAtOnce) {
     EXPECT_EQ(value(PRE_OUT), FROM) << "an operator moves it to the recipe's value";
 }
 
+TEST_F(Spg, ANewRecipeInManKeepsTheStartAtTheProcess) {
+    setPoints(START_VAL, {80, 82, 82});
+    setPoints(DURATION, {60, 600});
+    startAt(3, 40);
+    block.start(MAN);
+    setPoints(START_VAL, {20, 90, 90});
+    resume();
+    EXPECT_NEAR(value(OUT), 40, 2);
+
+    setPoints(START_VAL, {66, 62, 62});
+    setPoints(DURATION, {33, 600});
+    startAt(2, 88);
+    block.start(MAN);
+    setPoints(DURATION, {5, 600});
+    setPoints(START_VAL, {45, 62, 62});
+    resume();
+    EXPECT_NEAR(value(OUT), 88, 2);
+}
+
 TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {
     setPoints(DURATION, {4e6f});
     setPeriod(0.1f);
