@@ -400,19 +400,24 @@ TEST_F(Spg, ANewRecipeInManKeepsTheStartAtTheProcess) {
     setPoints(START_VAL, {80, 82, 82});
     setPoints(DURATION, {60, 600});
     startAt(3, 40);
+    block.execute(3);
     block.start(MAN);
-    setPoints(START_VAL, {20, 90, 90});
+    accept(START_VAL, 1, befloat{20.0f});
+    accept(START_VAL, 2, befloat{90.0f});
     resume();
+    block.execute();
     EXPECT_NEAR(value(OUT), 40, 2);
 
     setPoints(START_VAL, {66, 62, 62});
     setPoints(DURATION, {33, 600});
     startAt(2, 88);
+    block.execute(3);
     block.start(MAN);
-    setPoints(DURATION, {5, 600});
-    setPoints(START_VAL, {45, 62, 62});
+    accept(DURATION, 1, befloat{5.0f});
+    accept(START_VAL, 1, befloat{45.0f});
     resume();
-    EXPECT_NEAR(value(OUT), 88, 2);
+    block.execute();
+    EXPECT_NEAR(value(OUT), 86, 2);
 }
 
 TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {
