@@ -103,14 +103,22 @@ class Interlocks(ExampleTest):
 
     def test_a_pump_runs_on_when_its_formula_gets_lines_and_sources_at_once(self):
         """And with the file of before. The tool's way is slow."""
-        self.shell("qkrm-rack set 1 50%; qkrm-rack set 2 50%; qkrm-rack set 201 on; qkrm-rack set 202 on")
+        self.shell("for level in 1 2 3; do qkrm-rack set $level 50%; done; qkrm-rack set 201 on; qkrm-rack set 202 on")
         relay = Relay(self, delay=0.002)
-        in_metres = PUMP.replace("AI1 > 10", "AI1 > 1")
+        in_metres, pressure = PUMP.replace("AI1 > 10", "AI1 > 1"), PRESSURE + "link PT.OUT INTERLOCK.IN_2\n"
+        scale = "L_TYPE", "OUT_SCALE = 4 0 1010 2\n  L_TYPE"
+        moved = PUMP.replace("CHANNEL = 1\n", "CHANNEL = 3\n")  # all blocks rest for that
         for name, before, after in (
-            ("a condition", PUMP, with_condition("AI2 < 3; good(AI2S)") + PRESSURE + "link PT.OUT INTERLOCK.IN_2\n"),
+            ("a condition", PUMP, with_condition("AI2 < 3; good(AI2S)") + pressure),
             ("another source", PUMP, in_metres.replace("LT.OUT", "PT.OUT") + PRESSURE),
-            ("a scale", PUMP, in_metres.replace("L_TYPE", "OUT_SCALE = 4 0 1010 2\n  L_TYPE")),
+            ("a scale", PUMP, in_metres.replace(*scale)),
+            ("a scale and a condition", PUMP, with_condition("AI2 < 3", in_metres).replace(*scale) + pressure),
             ("two formulas", PUMP + FILLED, with_condition("AI2 > 7") + FILLED.replace("AO2", "AO1")),
+            (
+                "one formula behind the other, and a transmitter moves",
+                PUMP + FILLED,
+                moved.replace("LT.OUT INTERLOCK", "LT.OUT FILLED").replace("AI1", "AI2") + FILLED.replace("AO2 = 9", "AO1 = AI1"),
+            ),
         ):
             with self.subTest(name):
                 broken.BrokenDownloads.download(self, relay, before)
@@ -144,6 +152,21 @@ class Interlocks(ExampleTest):
             self.shell("qkrm-blocks download -", file)
             time.sleep(0.6)
             self.expect("qkrm-blocks read LATCH.SET_IN.VALUE LATCH.OUT_D.VALUE", ["... = 0", "... = 0"])
+
+    def test_a_formula_turns_with_its_motor(self):
+        """Though it also gets a source, for which it would wait else."""
+        self.shell("qkrm-rack set 203 on")
+        before = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO") + block("RUN DI at 2", "CHANNEL = 203")
+        before += block("GO FMTH at 20", "EXPRESSION_1 = DO1 = DI1", "OP_CMD_FMTH = 1") + block("MOTOR DO at 40", "CHANNEL = 300").replace("Auto", "Cas+Auto")
+        before += "\nlink RUN.OUT_D GO.IN_D1\nlink GO.OUT_D1 MOTOR.CAS_IN_D\n" + PRESSURE
+        self.shell("qkrm-blocks download -", before)
+        self.expect("qkrm-rack get 300", ["on"])
+        trace = Trace(self, wait=False)
+        after = before.replace("DO1 = DI1", "DO1 = or(DI1 = 0; AI1 > 3)").replace("= 300", "= 300\n  IO_OPTS = 1")
+        self.shell("qkrm-blocks download -", after + "link PT.OUT GO.IN_1\n")
+        time.sleep(0.7)  # three macrocycles
+        trace.stop()
+        self.assertEqual(set(trace.motor()), {1})
 
     def test_a_pump_that_comes_back_waits_for_start(self):
         file = example("pump.blocks")

@@ -682,7 +682,7 @@ private:
 
     /// While the blocks stand still for a setting, all switches change with that, or none. A number
     /// from a block that has rested may have another scale now: where it is to go, it goes before
-    /// the blocks run.
+    /// the blocks run. A formula whose lines wait keeps the source if only the terminal changes.
     void changeAtOnce() {
         const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
         for (const Wire& wire : _wires)
@@ -691,7 +691,8 @@ private:
         _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
             const auto isOfRested = [&](const Place& place) {
                 return place.block->has(link.localIndex) &&
-                       _notes.stateOf(*place.block) == State::Resting;
+                       _notes.stateOf(*place.block) == State::Resting &&
+                       (place.settings->changesOutput() || !waitingFormulaWith(inputOf(link)));
             };
             const std::uint32_t input = inputOf(link);
             return _application.owner(input) && isDiscrete(input)
@@ -745,12 +746,39 @@ private:
         return place == _places.end() ? nullptr : &*place;
     }
 
+    /// The blocks that read a value which is on another scale behind a rest, or turned, and
+    /// formulas that drive one. Why a block rests since a broken download, nobody knows.
+    std::set<std::uint32_t> boundToRest() {
+        std::set<std::uint32_t> changed;
+        for (const Place& place : _places)
+            if (place.settings->changesOutput() ||
+                (_notes.stateOf(*place.block) == State::Resting && !place.settings->needsRest()))
+                changed.insert(place.block->index);
+        std::set<std::uint32_t> bound = withDownstream(changed, [this](const Wire& wire) {
+            return _wiring.has(wire) && !waitingFormulaWith(wire.link.localIndex);
+        });
+        for (const Wire& wire : _wires)
+            if (const Block* const driven = _application.owner(inputOf(wire.link));
+                driven && changed.contains(driven->index))
+                if (const Place* const formula = waitingFormulaWith(wire.link.localIndex))
+                    bound.insert(formula->block->index);
+        return bound;
+    }
+
     /// One that feeds another comes first, and has computed before that changes. Each stands still
-    /// while sources take the places of others, so that its lines fit them.
+    /// while sources take the places of others, so that its lines fit them. When all blocks stand
+    /// still, and sources come only later, so do the lines that are not bound to the rest.
     void changeFormulas() {
+        const bool comeLater =
+            !_schedule.runs() && !canSwitchAtRest() &&
+            std::ranges::any_of(_wires, [this](const Wire& wire) {
+                return waitingFormulaWith(inputOf(wire.link)) && !_wiring.has(wire);
+            });
+        const std::set<std::uint32_t> bound = boundToRest();
         std::set<const Place*> begun;
         const std::function<void(Place&)> change = [&](Place& place) {
-            if (!hasWaitingFormula(place) || !begun.insert(&place).second)
+            if (!hasWaitingFormula(place) || (comeLater && !bound.contains(place.block->index)) ||
+                !begun.insert(&place).second)
                 return;
             bool isFed = false;
             for (const Wire& wire : _wires)
@@ -772,14 +800,16 @@ private:
         std::ranges::for_each(_places, change);
     }
 
-    /// The blocks, and all that go by them.
-    std::set<std::uint32_t> withDownstream(std::set<std::uint32_t> behind) const {
+    /// The blocks, and all that go by them, as far as the wires lead.
+    std::set<std::uint32_t> withDownstream(
+        std::set<std::uint32_t> behind,
+        const std::function<bool(const Wire&)>& leads = [](const Wire&) { return true; }) const {
         for (std::size_t known = 0; known != behind.size();) {
             known = behind.size();
             for (const Wire& wire : _wires) {
                 const Block* const source = _application.owner(wire.link.localIndex);
                 const Block* const fed = _application.owner(inputOf(wire.link));
-                if (source && fed && behind.contains(source->index))
+                if (source && fed && behind.contains(source->index) && leads(wire))
                     behind.insert(fed->index);
             }
         }

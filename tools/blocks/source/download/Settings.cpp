@@ -215,6 +215,9 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     _needsRest = std::ranges::any_of(_lines, needsRest);
     _inverts = std::ranges::any_of(_lines, inverts);
     _changesMeaning = _needsRest && std::ranges::any_of(_lines, mayTurn);
+    _changesOutput = std::ranges::any_of(_lines, [&](const Line& line) {
+        return mayTurn(line) && !(isBinding(line.setting.item) && block.tag == wanted.tag);
+    });
     const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
     const bool isToBegin =

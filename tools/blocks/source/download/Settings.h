@@ -26,6 +26,8 @@ public:
     /// Whether its values may mean something else behind that. Of all options, only those that
     /// invert turn any.
     bool changesMeaning() const { return _changesMeaning; }
+    /// Whether that is more than another terminal for the same device.
+    bool changesOutput() const { return _changesOutput; }
     /// Whether what is on for it, or by it, is off behind that.
     bool inverts() const { return _inverts; }
     /// The target mode that the file gives the block, and Auto without a line.
@@ -146,6 +148,7 @@ private:
     const Setting* _mode = nullptr; ///< the line with the target mode, if any
     bool _needsRest = false;
     bool _changesMeaning = false;
+    bool _changesOutput = false;
     bool _inverts = false;
     bool _isWritten = false;
     bool _isKept = false; ///< by the journal, and its changes are not told yet
