@@ -77,6 +77,11 @@ struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     void selectSetpoint() const;
 
     bool bypasses() const { return s.bypass == BYPASS_ON && (s.controlOpts & BYPASS_ENABLE); }
+    /// Whether OUT falls when SP rises.
+    bool opposesSetpoint() const {
+        const bool byControl = !bypasses() && Controller{*this}.direction() * s.gain < 0;
+        return byControl != (s.pvScale.span() < 0);
+    }
     /// Gives SP the value with which a bypass puts out the present OUT.
     void continueWithBypass() const;
     /// While bypassed, SP is what OUT will be: it tracks OUT in place of PV, and the blocks

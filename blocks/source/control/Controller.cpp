@@ -164,8 +164,7 @@ void Controller::checkDeviationAlarms() const {
 void Controller::propagateLimits(std::uint8_t ofOutput) const {
     if (!isAutomatic(s.mode.actual))
         return;
-    const int seen = s.controlOpts & DIRECT_ACTING ? ofOutput >> 1 | (ofOutput & 1) << 1 : ofOutput;
-    const auto limits = static_cast<std::uint8_t>((d.sp.status & LIMITS) | seen);
+    const auto limits = static_cast<std::uint8_t>((d.sp.status & LIMITS) | ofOutput);
     setLimits(d.bkcalOut.status, limits);
     setLimits(d.rcasOut.status, limits);
 }

@@ -114,7 +114,8 @@ struct Controller : BlockOf<ControllerStatic, ControllerDynamic> {
     float integrate(float sum, float step, float low, float high) const;
 
     void checkDeviationAlarms() const;
-    /// Tells the blocks upstream in which direction this one can no longer move.
+    /// Tells the blocks upstream in which direction this one can no longer move. The output's
+    /// limits are those that it sets for SP.
     void propagateLimits(std::uint8_t ofOutput) const;
 };
 

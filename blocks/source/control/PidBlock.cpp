@@ -91,7 +91,8 @@ struct Pid : AnalogCore<Pid> {
         pid.putOut(automaticOutput);
 
         const std::uint8_t limits = (d.bkcalIn.status | d.out.status) & LIMITS;
-        controller.propagateLimits(limits);
+        controller.propagateLimits(pid.opposesSetpoint() ? limits >> 1 | (limits & 1) << 1
+                                                         : limits);
         if (isAutomatic(s.mode.actual) || s.mode.actual == ROUT)
             d.routOut.status |= limits;
         if (pid.cascadeAsksForFaultState())

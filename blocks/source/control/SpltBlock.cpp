@@ -129,15 +129,16 @@ float secondOutput(const SpltStatic& s, const SpltDynamic& d) {
     return x <= line.x1 ? line.y1 : x < line.x2 ? line.at(x) : line.y2;
 }
 
-/// The path that says what SP is. When both ask it is the first, unless that one rests above its
-/// range and the second is on its way.
+/// The path that says what SP is. When both ask it is the first, unless that one rests and the
+/// second is on its way above the first one's range.
 std::size_t leadingPath(const SpltStatic& s, const SpltDynamic& d) {
     if (d.state(0) != Downstream::Requests)
         return 1;
     const Line first = s.line(0), second = s.line(1);
+    const float y = d.bkcalIn[1].value;
     return d.state(1) == Downstream::Requests &&
-           first.isNear(s.firstAtRest(), d.bkcalIn[0].value) &&
-           !second.isNear(second.y1, d.bkcalIn[1].value);
+           first.isNear(s.firstAtRest(), d.bkcalIn[0].value) && !second.isNear(second.y1, y) &&
+           second.inverse(y) >= first.x2;
 }
 
 /// The path that asks goes on from its value. What either was on the way to another setpoint is
@@ -172,7 +173,7 @@ std::uint8_t limitsUpstream(const SpltStatic& s, const SpltDynamic& d) {
     const int limits = limitsOf(0);
     if (limits == limitsOf(1) && (limits == LOW_LIMITED || limits == HIGH_LIMITED))
         return static_cast<std::uint8_t>(limits);
-    if (d.sp.value >= s.line(1).x2)
+    if (d.sp.value >= std::max(s.line(0).x2, s.line(1).x2))
         return HIGH_LIMITED;
     return d.sp.value <= s.line(0).x1 ? LOW_LIMITED : 0;
 }

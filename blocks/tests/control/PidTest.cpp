@@ -152,6 +152,30 @@ TEST_F(Pid, StaysAtItsOwnLimitWhichTheBlockDownstreamEchoes) {
     }
 }
 
+TEST_F(Pid, TellsUpstreamTheLimitThatItsValveSetsForTheSetpoint) {
+    enum : int { DIRECT = 1 << 5, BYPASSED = 1 };
+    const struct {
+        int options;
+        float gain, top;
+        std::uint8_t told;
+    } cases[] = {{0, 1, 100, HIGH_LIMITED},
+                 {DIRECT, 1, 100, LOW_LIMITED},
+                 {0, -1, 100, LOW_LIMITED},
+                 {DIRECT, -1, 100, HIGH_LIMITED},
+                 {0, 1, -100, LOW_LIMITED},
+                 {DIRECT, -1, -100, LOW_LIMITED},
+                 {DIRECT | BYPASSED, 1, 100, HIGH_LIMITED}};
+    for (const auto& one : cases) {
+        block.at<bits16>(CONTROL_OPTS) = one.options;
+        block.at<std::uint8_t>(BYPASS) = one.options & BYPASSED ? 2 : 1;
+        block.at<befloat>(GAIN) = one.gain;
+        block.at<Scale>(PV_SCALE).eu100 = one.top;
+        block.at<FloatStatus>(BKCAL_IN).status = GOOD_CASCADE | HIGH_LIMITED;
+        block.start();
+        EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).status & LIMITS, one.told) << &one - cases;
+    }
+}
+
 TEST_F(Pid, RampsAWrittenSetpoint) {
     block.at<befloat>(SP_RATE_UP) = 10.0f;
     block.start();

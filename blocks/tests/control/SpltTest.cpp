@@ -48,6 +48,9 @@ TEST_F(Splt, TellsTheLimitThatBothPathsSetForItsSetpoint) {
         at(50);
         EXPECT_EQ(status(BKCAL_OUT) & LIMITS, told) << lines[0] << ' ' << first << ' ' << second;
     }
+    setPoints(IN_ARRAY, {0, 100, 0, 50});
+    at(60);
+    EXPECT_EQ(status(BKCAL_OUT) & LIMITS, 0) << "the first one opens further";
 }
 
 TEST_F(Splt, TheFirstOutputFallsBackOrLocksWithAHysteresis) {
@@ -185,6 +188,11 @@ TEST_F(Splt, WhenBothPathsAskTheOneThatSharesTheDemandFindsTheSetpoint) {
         if (setpoint > 50)
             expectCourse(OUT_2, {second, second});
     }
+    setPoints(IN_ARRAY, {0, 60, 40, 100});
+    choose(LOCKVAL, NO_LOCK);
+    feed(BKCAL_IN_1, 0, INITIALIZATION_REQUEST);
+    feed(BKCAL_IN_2, 5, INITIALIZATION_REQUEST);
+    expectCourse(SP, {0}); // at 43 the first one would open
 }
 
 TEST_F(Splt, ClosesTheCascadeAndPassesFaultStateOn) {
