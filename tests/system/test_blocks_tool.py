@@ -298,8 +298,15 @@ class BlocksTool(ExampleTest):
         self.assertNotIn("out of service", self.shell("qkrm-blocks download -", empty + late))
 
     def test_a_written_value_that_a_block_makes_another_is_named(self):
-        """One that is rounded, an order, and what changes by itself are none."""
-        self.shell("qkrm-blocks download -", "device T 1\nblock C PID at 0\nblock M MBCF")
+        """One that is rounded, an order, and what changes by itself are none. A setpoint beyond the scale
+        is named, too: no limit holds it."""
+        beyond = "C: the setpoint is beyond PV_SCALE\n"
+        blocks = "device T 1\nblock C PID at 0\nblock M MBCF"
+        bar = blocks.replace("at 0", "at 0\nSP.VALUE = 80\nPV_SCALE = 16 0 1137 2")
+        self.assertTrue(self.shell("qkrm-blocks download -", bar).startswith(beyond))
+        self.shell("qkrm-blocks write C.SP.VALUE=8")
+        self.assertEqual(self.shell("qkrm-blocks write C.SP.VALUE=80"), beyond)
+        self.assertNotIn(beyond, self.shell("qkrm-blocks download -", blocks))
         for value, said in {
             "C.SP.VALUE=500": "C.SP.VALUE: the block makes 100 of 500\n",
             "'C.SP=Good 100'": "",  # at its limit the status is another

@@ -134,6 +134,17 @@ class Interlocks(ExampleTest):
                 outputs = {write.value & 1 for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)}
                 self.assertEqual(outputs, {1})
 
+    def test_more_conditions_than_one_formula_takes(self):
+        recipe = re.search(r"(?m)^ +block SAFE (?:.*\n)+?\n", section("docs/blocks.md", "A pump and its interlock"))[0]
+        file = PUMP.replace("link TEMP_OK.OUT_D INTERLOCK.IN_D3\n", block("GUARD DI at 16", "CHANNEL = 204") + "\n" + recipe)
+        self.shell("qkrm-rack set 1 50%; qkrm-rack set 201 on; qkrm-rack set 202 on; qkrm-rack set 204 on")
+        self.shell("qkrm-blocks download -", file)
+        for failure, end in (("qkrm-rack set 204 off", "qkrm-rack set 204 on"), *out_of_service("GUARD", "SAFE")):
+            self.start_pump()
+            self.shell(failure)
+            self.expect("qkrm-rack get 300", ["off"])
+            self.shell(end)
+
     def test_a_formula_drives_a_latch_by_its_new_lines_alone(self):
         """The latch would keep what those of before say."""
         self.shell("qkrm-rack set 203 on")

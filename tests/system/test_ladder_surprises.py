@@ -54,15 +54,19 @@ WATCHES += WATCH.format(report=1041, edge=1, count=0, purge=1, dose=8, after_run
 ALIVE = "LDFF 0; STC 307; STM 10499"
 
 
+def recipe(heading):
+    """The program lines there in the guide; those under the first heading belong to the end."""
+    return "\n".join(re.findall(r"(?m)^    (.*)", section("docs/ladder.md", heading)))
+
+
 def recipes():
-    """The program lines of the guide; those under the first heading belong to the end."""
-    last_lines, *lines = (
-        "\n".join(re.findall(r"(?m)^    (.*)", section("docs/ladder.md", heading)))
-        for heading in (
+    last_lines, *lines = map(
+        recipe,
+        (
             "Restarts, stops and new versions",
             "An input that is on counts as a rising edge",
             "Timers go on from where they were",
-        )
+        ),
     )
     return "\n".join(lines), last_lines
 
@@ -131,16 +135,44 @@ class Surprises(ExampleTest):
         seen = after(lambda: self.load(program.replace(NAIVE, "LDPEM 60\nSTM 61" + NAIVE)))
         self.assertEqual(seen["edge"], (1, 0))
 
+    def test_a_start_that_waits_and_a_filter_that_begins(self):
+        start, filter, last_lines = map(
+            recipe,
+            (
+                "A START from the control room waits for the program",
+                "Filters begin at 0",
+                "Restarts, stops and new versions",
+            ),
+        )
+        naive = "LDM 10241; ORM 42; STM 42; STC 301\n_AI 0,43,45, 4, 19,9,19, 5,9, 47, 5, 48"
+        begin = "project P\nmodule 0.0 8AI\noutputs 30\nLS4 = 1\nFS5 = 60\nLDFF 0\nSTM 0"
+        seen = "LDM 12; ORM 41; STM 41; STC 300\nMOVFF 18,20\nMOVFF 48,21\n" + ALIVE
+        program = "\n".join([begin, start, filter, naive, seen, last_lines, "_END"])
+
+        def expect_level():
+            level, low = self.after(lambda: None, "FS20 FS21")
+            self.assertAlmostEqual(level, 50, delta=0.1)
+            self.assertLess(low, 40)
+
+        self.shell("qkrm-rack set 1 50%")
+        self.load(f"{begin}\n_END")
+        self.load(program)
+        expect_level()
+        self.shell("qkrm-ladder stop; qkrm-ladder write B10240=1 B10241=1; qkrm-ladder run")
+        expect_level()
+        self.expect("qkrm-rack get 301; qkrm-rack get 300", ["on", "off"])
+        self.shell("qkrm-ladder write B10240=1")
+        self.expect("qkrm-rack get 300", ["on"])
+
     def test_a_motor_stops_when_its_buttons_are_missing(self):
-        text = section("docs/ladder.md", "A stop button on a missing module does nothing")
-        recipe = "\n".join(re.findall(r"(?m)^    (.*)", text))
+        text = recipe("A stop button on a missing module does nothing")
         naive = "LDC 200; ORM 13; ANDC 201; ANDC 202; STM 13; STC 301"
 
         def expect(*motors):
             self.expect("sleep 0.5; qkrm-rack get 300; qkrm-rack get 301", motors)
 
         self.switch("on", 201, 202)
-        self.load(recipe.replace("_END", f"{naive}\n_END"))
+        self.load(text.replace("_END", f"{naive}\n_END"))
         for _ in range(2):
             self.switch("on", 200)
             expect("on", "on")

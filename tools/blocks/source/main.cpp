@@ -183,11 +183,18 @@ void watchValues(const Address& module, Arguments names) {
     });
 }
 
+/// Where a scale ends below 100, no limit of a new block holds a setpoint beyond it.
+void tellIfBeyond(const blocks::Scale& scale, const std::string& tag, float setpoint) {
+    const auto [low, high] = std::minmax<float>({scale.eu0, scale.eu100});
+    if (setpoint < low || setpoint > high)
+        tell(tag + ": the setpoint is beyond PV_SCALE");
+}
+
 /// Says what became of a value of which the block has made another. An order that has been obeyed,
 /// and what the process moves, read otherwise by themselves: beside settings, only what stands at a
 /// limit counts.
-void tellOutcome(Session& session, const Variable& variable, const std::string& name,
-                 const Buffer& value) {
+void tellOutcome(Session& session, const Application& all, const Variable& variable,
+                 const std::string& name, const Buffer& value) {
     using namespace blocks::names;
     constexpr blocks::ParameterName CHANGING[] = {BLOCK, MODE_BLK, ALARM_SUM, ON_APPLY};
     if (!variable.item)
@@ -201,10 +208,13 @@ void tellOutcome(Session& session, const Variable& variable, const std::string& 
     const Buffer present = session.read(variable.object);
     const Buffer wanted = overlaid(present, value);
     const std::size_t size = hasLimits ? sizeof(befloat) : present.size(); // without the status
-    if (std::ranges::equal(Bytes(present).last(size), Bytes(wanted).last(size)))
-        return;
-    if (isSetting || session.read(application(variable.object.index))[0] & blocks::LIMITS)
+    const Block& block = *all.owner(variable.object.index);
+    if (!std::ranges::equal(Bytes(present).last(size), Bytes(wanted).last(size)) &&
+        (isSetting || session.read(application(variable.object.index))[0] & blocks::LIMITS))
         tell(outcomeOf(name, *variable.item, present, value));
+    else if (hasLimits && parameter.name == SP && block.type->indexOf(PV_SCALE) != 0)
+        tellIfBeyond(session.read<blocks::Scale>(block.objectOf("PV_SCALE")), block.tag,
+                     answered<befloat>(Bytes(wanted).last(size)));
 }
 
 /// Nothing is written unless all of it is understood.
@@ -234,7 +244,7 @@ void writeValues(const Address& module, Arguments arguments) {
                 throw;
             }
             const std::string argument = arguments[i];
-            tellOutcome(session, variable, argument.substr(0, argument.find('=')), value);
+            tellOutcome(session, blocks, variable, argument.substr(0, argument.find('=')), value);
         });
     if (manages)
         awaitStorage();
@@ -242,10 +252,32 @@ void writeValues(const Address& module, Arguments arguments) {
 
 // --- changing ------------------------------------------------------------------------------------
 
+/// A parameter as the lines of a file make it.
+template <typename Record>
+Record givenIn(const Strategy::Block& block, const blocks::ParameterName& name,
+               const Record& atFirst) {
+    Buffer value = joined(atFirst);
+    for (const Strategy::Setting& setting : block.settings)
+        if (setting.item.parameter->name == name)
+            replace(value, setting.item, setting.value);
+    return answered<Record>(value);
+}
+
+void tellOfSetpoints(const Strategy& strategy) {
+    using namespace blocks::names;
+    for (const Strategy::Block& block : strategy.blocks) {
+        const auto scale = givenIn(block, PV_SCALE, blocks::PERCENT_SCALE);
+        const auto setpoint = givenIn(block, SP, blocks::FloatStatus{0, scale.eu0});
+        if (block.type->indexOf(PV_SCALE) != 0)
+            tellIfBeyond(scale, block.tag, setpoint.value);
+    }
+}
+
 void loadStrategy(const Address& module, Arguments arguments) {
     const std::string text = tools::readFile(arguments[0]);
     tools::forFile(arguments[0], [&] {
         const Strategy strategy = parseStrategy(text);
+        tellOfSetpoints(strategy);
         download(module, strategy);
         std::printf("Module %s, device %s: %zu block%s, the schedule runs\n",
                     bsp::dotted(module).c_str(), strategy.tag.c_str(), strategy.blocks.size(),
