@@ -197,7 +197,7 @@ class Interlocks(ExampleTest):
 
     def test_a_broken_wire_closes_the_valve_and_an_empty_tank_fills(self):
         file = example("level.blocks")
-        guide = section("docs/blocks.md", "Function blocks")
+        guide = section("docs/blocks.md", "Scales and limits")
         for line, tag, settings in re.findall(r"(?m)^    (block (\w+) .*)\n((?: {6}.*\n)+)", guide):
             old = re.search(rf"(?m)^block {tag} .*\n((?:  .*\n)+)", file)
             names = re.findall(r"(?m)^ +(\S+) =", settings)
