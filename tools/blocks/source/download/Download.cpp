@@ -71,7 +71,7 @@ public:
         };
         _session.regularly();
         for (const Strategy::Block& wanted : strategy.blocks)
-            _places.push_back({.wanted = &wanted});
+            _places.emplace_back(&wanted);
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
     }
 
@@ -180,7 +180,7 @@ private:
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         for (Place& place : _places)
-            if (!place.settings->needsRest())
+            if (!place.settings->needsRest)
                 write(place);
         for (const Wire& wire : _wires)
             if (!wire.isLate)
@@ -193,9 +193,9 @@ private:
     void changeAtRest() {
         for (Place& place : _places)
             if (isChangedAtRest(place))
-                place.settings->prepare();
+                keep(*place.settings);
             else
-                place.settings->writeModes();
+                writeModes(*place.written);
         _handover.plan();
         for (Place& place : _places)
             write(place);
@@ -203,9 +203,9 @@ private:
             changeFormulas();
         for (Place& place : _places)
             if (isChangedAtRest(place))
-                place.settings->writeModes();
+                writeModes(*place.written);
         for (Place& place : _places)
-            place.settings->writeLast();
+            writeLast(*place.written);
     }
 
     void awaitModule() {
@@ -328,7 +328,7 @@ private:
             return;
         if (!block.isPermanent())
             tell(block.tag + " is now called " + tag);
-        place.settings->prepare();
+        keep(*place.settings);
         const Object name = block.objectOf("BLOCK.TAG");
         _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
@@ -453,8 +453,8 @@ private:
             const bool changes = isLost || _handover.isFedAnew(input);
             if (input == 0)
                 continue;
-            for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
-                if (!block || !(changes ? settings->changesMeaning() : settings->inverts()) ||
+            for (const auto& [wanted, block, isNew, former, before, settings, written] : _places) {
+                if (!block || !(changes ? settings->changesMeaning : settings->inverts) ||
                     !(block->has(input) || block->has(link.localIndex)))
                     continue;
                 const std::uint32_t next = changes ? input : nextConditionBefore(input);
@@ -571,23 +571,26 @@ private:
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
+            place.settings.emplace(
+                compare(_site, *place.wanted, *place.block, place.isNew, place.former));
+            if (!place.isNew)
+                keepTemperature(_site, *place.block);
         }
         std::string unnamed;
         for (const Place& place : _places)
-            if (place.settings && !place.settings->unnamed().empty())
-                unnamed += (unnamed.empty() ? "" : ", ") + place.settings->unnamed();
+            unnamed += place.settings ? place.settings->unnamed : "";
         if (!unnamed.empty())
             throw Failure("terminals get other tags, and need lines for what they have otherwise "
                           "than new ones: " +
-                          unnamed);
+                          unnamed.substr(2));
     }
 
     /// A block gets its tag before it gets what comes with that. So the next download knows whose
     /// values it may have, when this one is broken off.
     void write(Place& place) {
         rename(place);
-        place.settings->write();
+        if (!place.written)
+            place.written.emplace(hsehost::write(*place.settings));
     }
 
     /// The journal lets them run again before it takes back what was changed earlier.
@@ -607,11 +610,10 @@ private:
         for (Place& place : _places) {
             if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
                 continue;
-            const bool goOn =
-                (place.isNew || !keepModules(_site, *place.block, place.settings->wanted())) &&
-                _schedule.runs();
-            place.settings->write();
-            place.settings->writeModes();
+            const bool goOn = (place.isNew || !keepModules(_site, *place.block, *place.wanted)) &&
+                              _schedule.runs();
+            place.written.emplace(hsehost::write(*place.settings));
+            writeModes(*place.written);
             if (!goOn || _schedule.runs())
                 continue;
             _journal.add([this] { _schedule.stop(); });
@@ -622,15 +624,15 @@ private:
     /// Another sensor brings its own units, so the block that reads it is changed at rest, too.
     bool isChangedAtRest(const Place& place) const {
         const std::uint16_t channel = place.wanted->channel.value_or(0);
-        return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
-                   return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
+        return place.settings->needsRest || std::ranges::any_of(_places, [&](const Place& other) {
+                   return measuresTemperatures(*other.block->type) && other.settings->needsRest &&
                           shareModule(channel, other.wanted->channel.value_or(0));
                });
     }
 
     /// Whether new blocks need points of a loop that the block gets at rest.
     bool isAwaited(const Place& place) const {
-        return hasLoop(*place.wanted->type) && place.settings->needsRest() &&
+        return hasLoop(*place.wanted->type) && place.settings->needsRest &&
                std::ranges::any_of(_places, [&](const Place& other) {
                    return other.isNew && shareGroup(place.wanted->channel.value_or(0),
                                                     other.wanted->channel.value_or(0));
@@ -692,7 +694,7 @@ private:
             const auto isOfRested = [&](const Place& place) {
                 return place.block->has(link.localIndex) &&
                        _notes.stateOf(*place.block) == State::Resting &&
-                       (place.settings->changesOutput() || !waitingFormulaWith(inputOf(link)));
+                       (place.settings->changesOutput || !waitingFormulaWith(inputOf(link)));
             };
             const std::uint32_t input = inputOf(link);
             return _application.owner(input) && isDiscrete(input)
@@ -701,7 +703,7 @@ private:
         });
         for (Place& place : _places)
             if (isForSwitches)
-                place.settings->writeInputs();
+                writeInputs(*place.written);
     }
 
     /// Whether an input is one of a gate that asks how many of its conditions are on.
@@ -751,8 +753,8 @@ private:
     std::set<std::uint32_t> boundToRest() {
         std::set<std::uint32_t> changed;
         for (const Place& place : _places)
-            if (place.settings->changesOutput() ||
-                (_notes.stateOf(*place.block) == State::Resting && !place.settings->needsRest()))
+            if (place.settings->changesOutput ||
+                (_notes.stateOf(*place.block) == State::Resting && !place.settings->needsRest))
                 changed.insert(place.block->index);
         std::set<std::uint32_t> bound = withDownstream(changed, [this](const Wire& wire) {
             return _wiring.has(wire) && !waitingFormulaWith(wire.link.localIndex);
@@ -791,11 +793,11 @@ private:
                 _handover.awaitSources(*place.block, isFed);
                 for (const Wire& wire : _wires)
                     if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
-                        stopFormula(_site, *place.block);
+                        stopFormula(*place.settings);
                         put(wire);
                     }
             }
-            place.settings->writeFormula();
+            writeFormula(*place.written);
         };
         std::ranges::for_each(_places, change);
     }
@@ -837,7 +839,7 @@ private:
     void changeSources() {
         for (Place& place : _places)
             if (place.isNew)
-                place.settings->note();
+                note(*place.written);
         std::vector<const Wire*> due;
         for (const Wire& wire : _wires)
             if (const std::uint32_t input = inputOf(wire.link);
@@ -877,7 +879,7 @@ private:
         putOneByOne(last);
         _wiring.keepOnly(_wires, _others);
         for (Place& place : _places)
-            place.settings->writeInputs();
+            writeInputs(*place.written);
         _handover.release();
     }
 
@@ -888,11 +890,11 @@ private:
             _schedule.run();
         }
         for (Place& place : _places) // may have changed values of blocks that have to go
-            place.settings->tellOthers();
+            tellOthers(*place.written);
         removeBlocks();
         _wiring.dropUnused();
         for (Place& place : _places)
-            place.settings->note();
+            note(*place.written);
         _notes.mark();
         endAnnouncement();
     }
@@ -901,7 +903,7 @@ private:
     /// types begin in Auto.
     std::string obstacleTo(const Place& place) {
         const Block& block = *place.block;
-        if (!place.settings->hasTarget() && readModes(_session, block).target == blocks::OOS)
+        if (!place.settings->mode() && readModes(_session, block).target == blocks::OOS)
             return "it has no line for MODE_BLK.TARGET";
         if (place.settings->target() == blocks::OOS)
             return "";

@@ -2,22 +2,22 @@
 // into use all at once. Whether they are right is known before.
 #pragma once
 
-#include "download/Site.h"
+#include "download/Plan.h"
 
 namespace hsehost {
 
 /// Whether the parameter is a line of the program.
 bool isOfFormula(const Item& item);
-/// Fails, and names the file's line, when the program has an error. `lineOf` answers the text that
-/// a line is to have.
-void requireFormula(const Strategy::Block& wanted,
-                    const std::function<Buffer(const Item&)>& lineOf);
 /// Whether the parameter is the command.
 bool startsFormula(const Item& item);
 /// Whether the block is one whose program runs.
-bool runsFormula(const Site& site, const Block& block);
-void stopFormula(const Site& site, const Block& block);
-/// Starts the lines that the block has.
-void startFormula(const Site& site, const Block& block);
+bool runsFormula(const Plan& plan);
+void stopFormula(const Plan& plan);
+
+/// Finds when the block can get its lines. Fails, and names the file's line, when the program has
+/// an error.
+void planFormula(Plan& plan);
+/// Gives the block its lines, and starts the program if it is to run, whoever has stopped it.
+void writeFormula(Plan& plan, const std::function<void(Line&)>& write);
 
 } // namespace hsehost

@@ -1,5 +1,6 @@
 #include "download/Handover.h"
 
+#include "download/Scales.h"
 #include "text/Bindings.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
@@ -359,7 +360,7 @@ bool Handover::isDelayInLink(const Block& delay) const {
 }
 
 void Handover::prepareStart() {
-    for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
+    for (const auto& [wanted, block, isNew, former, before, settings, written] : _places) {
         if (!isNew)
             continue;
         // Until now, its limits were those of any new block.
@@ -496,7 +497,7 @@ bool Handover::isLeftBySplitter(const Place& place) const {
 /// It does while the block that it drives does not follow it.
 bool Handover::rests(const Place& place) const {
     return !place.isNew &&
-           (place.settings->needsRest() || _site.notes.stateOf(*place.block) == State::Resting);
+           (place.settings->needsRest || _site.notes.stateOf(*place.block) == State::Resting);
 }
 
 /// It also leads through blocks that only compute.
@@ -566,8 +567,8 @@ void Handover::plan() {
     for (const Place& place : _places)
         if (const std::uint8_t mode = place.before.actual;
             (mode & (AUTO | CAS | blocks::RCAS)) &&
-            (place.settings->needsRest() || (mode != AUTO && !isFree(&place))))
-            place.settings->requireRoom();
+            (place.settings->needsRest || (mode != AUTO && !isFree(&place))))
+            requireRoom(*place.settings);
 }
 
 /// The controllers first, before their setpoints can move.

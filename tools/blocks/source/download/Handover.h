@@ -16,7 +16,7 @@
 // What a block returns to stands in its note, for whichever download comes to it.
 #pragma once
 
-#include "download/Settings.h"
+#include "download/Writing.h"
 
 namespace hsehost {
 
@@ -27,7 +27,8 @@ struct Place {
     bool isNew = false;
     const Block* former = nullptr; ///< with its tag, whose place a new one takes; or null
     blocks::ModeBlock before{};    ///< of one that is not new
-    std::optional<Settings> settings = {};
+    std::optional<Plan> settings = {};
+    std::optional<Written> written = {};
 };
 
 /// Whether blocks of the type pass their input on, at once or later.

@@ -8,7 +8,7 @@
 //                      same, also through other blocks
 //
 // Under another tag, a channel may have the same device or another one. Nobody has to know: the
-// file says what the values mean (Settings.h), and all else stays.
+// file says what the values mean (Values.h), and all else stays.
 //
 // Something may have come or gone at one end of its reach: a second transmitter, a feed-forward. A
 // filter that gets other neighbours on both sides is made anew, whatever its tag is.

@@ -104,17 +104,12 @@ bool Notes::areAll(const Block& block, const std::vector<std::uint32_t>& noted) 
     return notesFor(noted.size()) >= _wiring.noteOf(placeOfLines(block)).target;
 }
 
-std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
+bool Notes::had(const Block& block, const Strategy::Setting& line) const {
+    if (_isForgetting || _wiring.noteOf(placeOfLines(block)) == Note{})
+        return false;
     const std::vector<std::uint32_t> noted = linesOf(block);
     const auto has = [&noted](std::uint32_t sum) { return std::ranges::count(noted, sum) > 0; };
-    std::vector<bool> known(lines.settings.size());
-    if (_isForgetting || _wiring.noteOf(placeOfLines(block)) == Note{})
-        return known;
-    const bool isSure = areAll(block, noted);
-    for (std::size_t i = 0; i < known.size(); ++i)
-        known[i] =
-            !isSure || (has(sumOf(lines.settings[i])) && !has(markOf(lines.settings[i].item)));
-    return known;
+    return !areAll(block, noted) || (has(sumOf(line)) && !has(markOf(line.item)));
 }
 
 std::vector<Strategy::Setting> Notes::leftBy(const Block& block,
@@ -193,13 +188,11 @@ void Notes::take(const Block& block, Strategy::Block lines, std::uint8_t target)
     note(block, next);
 }
 
-void Notes::forget(const Block& block, const Strategy::Block& lines,
-                   const std::vector<bool>& known) {
+void Notes::forget(const Block& block, const std::vector<Item>& lines) {
     const std::vector<std::uint32_t> noted = linesOf(block);
     std::set<std::uint32_t> marks;
-    for (std::size_t i = 0; i < known.size(); ++i)
-        if (const std::uint32_t mark = markOf(lines.settings[i].item);
-            !known[i] && std::ranges::count(noted, mark) == 0)
+    for (const Item& item : lines)
+        if (const std::uint32_t mark = markOf(item); std::ranges::count(noted, mark) == 0)
             marks.insert(mark);
     for (std::uint32_t place = placeOfLines(block) + 1; block.has(place) && !marks.empty(); ++place)
         if (_wiring.noteOf(place) == Note{}) {

@@ -43,10 +43,10 @@ public:
     /// Whether the block has the mode in which it would wait, also after a rest.
     bool isInWaitingMode(const Block& block) const;
 
-    /// Answers for each of the lines whether the last file gave it to the block, with the same
-    /// value. After a return to defaults, none counts. What no note tells any more counts as known:
-    /// the value is the module's then.
-    std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
+    /// Whether the last file gave the block the line, with the same value. After a return to
+    /// defaults, none counts. What no note tells any more counts as known: the value is the
+    /// module's then.
+    bool had(const Block& block, const Strategy::Setting& line) const;
     /// What the block still has by lines of the last file that are not among these, and what a
     /// download has changed that was broken off.
     std::vector<Strategy::Setting> leftBy(const Block& block, const Strategy::Block& lines) const;
@@ -61,9 +61,9 @@ public:
     /// From now on, the last file is the one with these lines, and the block is settled unless it
     /// waits.
     void take(const Block& block, Strategy::Block lines, std::uint8_t target);
-    /// Comes before the other lines, or the target, are written. When the download breaks off, the
+    /// Comes before these lines, or the target, are written. When the download breaks off, the
     /// next one must not take what it finds there for an operator's.
-    void forget(const Block& block, const Strategy::Block& lines, const std::vector<bool>& known);
+    void forget(const Block& block, const std::vector<Item>& lines);
     void forgetTarget(const Block& block);
     /// Comes last, as nothing may be taken for known that a download has not brought back.
     void mark();
