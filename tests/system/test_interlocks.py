@@ -165,19 +165,28 @@ class Interlocks(ExampleTest):
             self.expect("qkrm-blocks read LATCH.SET_IN.VALUE LATCH.OUT_D.VALUE", ["... = 0", "... = 0"])
 
     def test_a_formula_turns_with_its_motor(self):
-        """Though it also gets a source, for which it would wait else."""
+        """Though it, or another one, also gets a source, for which it would wait else."""
         self.shell("qkrm-rack set 203 on")
         before = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO") + block("RUN DI at 2", "CHANNEL = 203")
         before += block("GO FMTH at 20", "EXPRESSION_1 = DO1 = DI1", "OP_CMD_FMTH = 1") + block("MOTOR DO at 40", "CHANNEL = 300").replace("Auto", "Cas+Auto")
-        before += "\nlink RUN.OUT_D GO.IN_D1\nlink GO.OUT_D1 MOTOR.CAS_IN_D\n" + PRESSURE
-        self.shell("qkrm-blocks download -", before)
-        self.expect("qkrm-rack get 300", ["on"])
-        trace = Trace(self, wait=False)
-        after = before.replace("DO1 = DI1", "DO1 = or(DI1 = 0; AI1 > 3)").replace("= 300", "= 300\n  IO_OPTS = 1")
-        self.shell("qkrm-blocks download -", after + "link PT.OUT GO.IN_1\n")
-        time.sleep(0.7)  # three macrocycles
-        trace.stop()
-        self.assertEqual(set(trace.motor()), {1})
+        before += block("OTHER FMTH at 22", "EXPRESSION_1 = AO1 = 5", "OP_CMD_FMTH = 1") + "\nlink RUN.OUT_D GO.IN_D1\n" + PRESSURE
+        direct = "link GO.OUT_D1 MOTOR.CAS_IN_D\n"
+        gate = block("GATE STIME at 30", "COMB_TYPE = 0") + "\nlink GO.OUT_D1 GATE.IN_D1\nlink GATE.OUT_D MOTOR.CAS_IN_D\n"
+        for way, turned, other, link in (
+            (direct, "or(DI1 = 0; AI1 > 3)", "5", "GO.IN_1"),
+            (gate, "if(DI1; 0; 1)", "AI1", "OTHER.IN_1"),
+        ):
+            with self.subTest(link):
+                self.shell("qkrm-blocks download -", "device TANK 7")
+                self.shell("qkrm-blocks download -", before + way)
+                time.sleep(0.6)
+                self.expect("qkrm-rack get 300", ["on"])
+                trace = Trace(self, wait=False)
+                after = before.replace("DO1 = DI1", f"DO1 = {turned}").replace("AO1 = 5", f"AO1 = {other}").replace("= 300", "= 300\n  IO_OPTS = 1")
+                self.shell("qkrm-blocks download -", after + way + f"link PT.OUT {link}\n")
+                time.sleep(0.7)  # three macrocycles
+                trace.stop()
+                self.assertEqual(set(trace.motor()), {1})
 
     def test_a_pump_that_comes_back_waits_for_start(self):
         file = example("pump.blocks")

@@ -767,19 +767,39 @@ private:
         return bound;
     }
 
+    /// While all blocks stand still, the formulas that get a source only later, and all that are
+    /// linked with one. Their lines wait as well.
+    std::set<std::uint32_t> lateFormulas() {
+        std::set<std::uint32_t> late;
+        if (_schedule.runs() || canSwitchAtRest())
+            return late;
+        for (const Wire& wire : _wires)
+            if (const Place* const formula = waitingFormulaWith(inputOf(wire.link));
+                formula && !_wiring.has(wire))
+                late.insert(formula->block->index);
+        for (std::size_t known = 0; known != late.size();) {
+            known = late.size();
+            const std::set<std::uint32_t> behind = withDownstream(late);
+            for (const Place& place : _places)
+                if (const std::uint32_t index = place.block->index;
+                    hasWaitingFormula(place) &&
+                    (behind.contains(index) ||
+                     std::ranges::any_of(withDownstream({index}),
+                                         [&](std::uint32_t fed) { return late.contains(fed); })))
+                    late.insert(index);
+        }
+        return late;
+    }
+
     /// One that feeds another comes first, and has computed before that changes. Each stands still
-    /// while sources take the places of others, so that its lines fit them. When all blocks stand
-    /// still, and sources come only later, so do the lines that are not bound to the rest.
+    /// while sources take the places of others, so that its lines fit them. A late one goes at rest
+    /// only if it is bound to that.
     void changeFormulas() {
-        const bool comeLater =
-            !_schedule.runs() && !canSwitchAtRest() &&
-            std::ranges::any_of(_wires, [this](const Wire& wire) {
-                return waitingFormulaWith(inputOf(wire.link)) && !_wiring.has(wire);
-            });
-        const std::set<std::uint32_t> bound = boundToRest();
+        const std::set<std::uint32_t> late = lateFormulas(), bound = boundToRest();
         std::set<const Place*> begun;
         const std::function<void(Place&)> change = [&](Place& place) {
-            if (!hasWaitingFormula(place) || (comeLater && !bound.contains(place.block->index)) ||
+            const std::uint32_t index = place.block->index;
+            if (!hasWaitingFormula(place) || (late.contains(index) && !bound.contains(index)) ||
                 !begun.insert(&place).second)
                 return;
             bool isFed = false;
