@@ -397,27 +397,26 @@ TEST_F(Spg, GoesOnAfterManFromWhereItIsAtOnce) {
 }
 
 TEST_F(Spg, ANewRecipeInManKeepsTheStartAtTheProcess) {
-    setPoints(START_VAL, {80, 82, 82});
-    setPoints(DURATION, {60, 600});
-    startAt(3, 40);
-    block.execute(3);
-    block.start(MAN);
-    accept(START_VAL, 1, befloat{20.0f});
-    accept(START_VAL, 2, befloat{90.0f});
-    resume();
-    block.execute();
-    EXPECT_NEAR(value(OUT), 40, 2);
-
-    setPoints(START_VAL, {66, 62, 62});
-    setPoints(DURATION, {33, 600});
-    startAt(2, 88);
-    block.execute(3);
-    block.start(MAN);
-    accept(DURATION, 1, befloat{5.0f});
-    accept(START_VAL, 1, befloat{45.0f});
-    resume();
-    block.execute();
-    EXPECT_NEAR(value(OUT), 86, 2);
+    const struct {
+        std::uint8_t startType;
+        float measured, time;
+        Values recipe;
+        const ParameterName& changed;
+        float first, out;
+    } cases[] = {{3, 40, 60, {80, 82, 82}, START_VAL, 20, 40},
+                 {2, 88, 33, {66, 62, 62}, DURATION, 5, 86}};
+    for (const auto& one : cases) {
+        setPoints(START_VAL, one.recipe);
+        setPoints(DURATION, {one.time, 600});
+        startAt(one.startType, one.measured);
+        block.execute(3);
+        block.start(MAN);
+        accept(one.changed, 1, befloat{one.first});
+        accept(START_VAL, 1, befloat{45.0f});
+        resume();
+        block.execute();
+        EXPECT_NEAR(value(OUT), one.out, 2);
+    }
 }
 
 TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {
