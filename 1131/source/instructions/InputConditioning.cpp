@@ -76,7 +76,7 @@ struct Conditioning {
     void run(const CLadder& ladder) const {
         if (const std::optional<Reading> reading = Read(address)) {
             const bool unknown = reading->failed && !reading->fallsThroughZero();
-            const bool isBack = !unknown && alarm == BOOL_ON;
+            const bool isBack = !unknown && alarm == BOOL_ON && out != finished(state);
             const float value = checked(*reading);
             if (isBack)
                 catchUp(value, failureOf(*reading));
