@@ -284,9 +284,10 @@ void tellOthers(const Written& block) {
     tellEffects(plan);
     for (const Setting& left : plan.leftBehind)
         if (const Buffer present = plan.read(left.item);
-            plan.isInForce(left, present) && !plan.isFed(left.item))
-            tell(plan.nameOf(left.item) +
-                 wordsFor(left.item, {.before = present, .present = present}));
+            plan.isInForce(left, present) && !plan.isFed(left.item)) {
+            const Found found{.before = present, .present = present};
+            tell(plan.nameOf(left.item) + wordsFor(left.item, found));
+        }
     for (const Line& line : plan.lines)
         if ((line.duty == Duty::Write || line.duty == Duty::Last) && isSettled(line.item))
             plan.tellDifference(line);
