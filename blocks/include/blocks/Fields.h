@@ -140,6 +140,10 @@ enum : std::uint8_t { LIMITS = 0x03, QUALITY = 0xC0, WITHOUT_LIMITS = 0xFC };
 constexpr void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
+/// The limits of a value that falls when the limited one rises: high and low are exchanged.
+constexpr std::uint8_t opposed(std::uint8_t limits) {
+    return static_cast<std::uint8_t>(limits >> 1 | (limits & 1) << 1);
+}
 
 struct FloatStatus {
     std::uint8_t status;

@@ -91,8 +91,7 @@ struct Pid : AnalogCore<Pid> {
         pid.putOut(automaticOutput);
 
         const std::uint8_t limits = (d.bkcalIn.status | d.out.status) & LIMITS;
-        controller.propagateLimits(pid.opposesSetpoint() ? limits >> 1 | (limits & 1) << 1
-                                                         : limits);
+        controller.propagateLimits(pid.opposesSetpoint() ? opposed(limits) : limits);
         if (isAutomatic(s.mode.actual) || s.mode.actual == ROUT)
             d.routOut.status |= limits;
         if (pid.cascadeAsksForFaultState())

@@ -167,12 +167,12 @@ void initialise(const SpltStatic& s, SpltDynamic& d) {
 /// falling line a block that can go no higher keeps SP from going lower.
 std::uint8_t limitsUpstream(const SpltStatic& s, const SpltDynamic& d) {
     const auto limitsOf = [&](std::size_t path) {
-        const int limits = d.bkcalIn[path].status & LIMITS;
-        return s.line(path).y2 < s.line(path).y1 ? limits ^ LIMITS : limits;
+        const std::uint8_t limits = d.bkcalIn[path].status & LIMITS;
+        return s.line(path).y2 < s.line(path).y1 ? opposed(limits) : limits;
     };
-    const int limits = limitsOf(0);
+    const std::uint8_t limits = limitsOf(0);
     if (limits == limitsOf(1) && (limits == LOW_LIMITED || limits == HIGH_LIMITED))
-        return static_cast<std::uint8_t>(limits);
+        return limits;
     if (d.sp.value >= std::max(s.line(0).x2, s.line(1).x2))
         return HIGH_LIMITED;
     return d.sp.value <= s.line(0).x1 ? LOW_LIMITED : 0;
