@@ -1,6 +1,7 @@
 // qkrm-blocks: a module's function blocks in a person's hands.
 
 #include "download/Download.h"
+#include "download/Plan.h"
 #include "module/Application.h"
 #include "module/Refusals.h"
 #include "show/Alerts.h"
@@ -252,24 +253,17 @@ void writeValues(const Address& module, Arguments arguments) {
 
 // --- changing ------------------------------------------------------------------------------------
 
-/// A parameter as the lines of a file make it.
-template <typename Record>
-Record givenIn(const Strategy::Block& block, const blocks::ParameterName& name,
-               const Record& atFirst) {
-    Buffer value = joined(atFirst);
-    for (const Strategy::Setting& setting : block.settings)
-        if (setting.item.parameter->name == name)
-            replace(value, setting.item, setting.value);
-    return answered<Record>(value);
-}
-
 void tellOfSetpoints(const Strategy& strategy) {
-    using namespace blocks::names;
     for (const Strategy::Block& block : strategy.blocks) {
-        const auto scale = givenIn(block, PV_SCALE, blocks::PERCENT_SCALE);
-        const auto setpoint = givenIn(block, SP, blocks::FloatStatus{0, scale.eu0});
-        if (block.type->indexOf(PV_SCALE) != 0)
-            tellIfBeyond(scale, block.tag, setpoint.value);
+        const blocks::BlockType& type = *block.type;
+        if (type.indexOf(blocks::names::PV_SCALE) == 0 || type.indexOf(blocks::names::SP) == 0)
+            continue;
+        const auto given = [&](const char* name, const auto& first) {
+            return overlaidBy(block.settings, parseItem(type, name), joined(first));
+        };
+        const auto scale = answered<blocks::Scale>(given("PV_SCALE", blocks::PERCENT_SCALE));
+        const blocks::FloatStatus atBegin{0, scale.eu0};
+        tellIfBeyond(scale, block.tag, answered<blocks::FloatStatus>(given("SP", atBegin)).value);
     }
 }
 
