@@ -768,7 +768,7 @@ private:
     }
 
     /// While all blocks stand still, the formulas that get a source only later, and all that are
-    /// linked with one. Their lines wait as well.
+    /// linked with one. Their lines wait as well, unless they are bound to the rest.
     std::set<std::uint32_t> lateFormulas() {
         std::set<std::uint32_t> late;
         if (_schedule.runs() || canSwitchAtRest())
@@ -788,18 +788,19 @@ private:
                                          [&](std::uint32_t fed) { return late.contains(fed); })))
                     late.insert(index);
         }
+        if (!late.empty())
+            for (const std::uint32_t index : boundToRest())
+                late.erase(index);
         return late;
     }
 
     /// One that feeds another comes first, and has computed before that changes. Each stands still
-    /// while sources take the places of others, so that its lines fit them. A late one goes at rest
-    /// only if it is bound to that.
+    /// while sources take the places of others, so that its lines fit them.
     void changeFormulas() {
-        const std::set<std::uint32_t> late = lateFormulas(), bound = boundToRest();
+        const std::set<std::uint32_t> late = lateFormulas();
         std::set<const Place*> begun;
         const std::function<void(Place&)> change = [&](Place& place) {
-            const std::uint32_t index = place.block->index;
-            if (!hasWaitingFormula(place) || (late.contains(index) && !bound.contains(index)) ||
+            if (!hasWaitingFormula(place) || late.contains(place.block->index) ||
                 !begun.insert(&place).second)
                 return;
             bool isFed = false;
