@@ -14,11 +14,19 @@ struct Reading {
     float low, high; ///< of its range
     float margin;    ///< beyond an end that is zero
     bool failed;
+    bool hasLiveZero; ///< a current of 4 to 20 mA
 
     bool fallsThroughZero() const { return low >= 0 && high <= 0; }
+    /// Also while the wire is broken: below 3.6 mA or above 21 mA.
+    bool isUnknown() const {
+        const float part = (value - low) / (high - low);
+        const bool isBroken = hasLiveZero && (part < -0.025f || part > 1.0625f);
+        return (failed || isBroken) && !fallsThroughZero();
+    }
 };
 
 constexpr float WIDEST_MARGIN = 2;
+constexpr std::uint8_t LOCAL_4_TO_20_MA = 0, REMOTE_4_TO_20_MA = 1; ///< range codes
 
 /// The module and the channel of an address: module + channel. Null without such a channel.
 template <typename Table>
@@ -38,7 +46,8 @@ std::optional<Reading> readLocal(std::uint32_t address) {
                                : *localInput(module->value[i], scale);
     const float high = counts ? FULL_SCALE : scale.E100.get(), span = high - scale.E0;
     const float margin = span <= 10 ? 0.2f : span <= 100 ? 0.5f : span <= 1000 ? 1 : WIDEST_MARGIN;
-    return Reading{value, scale.E0, high, margin, module->bIsThere == MODULE_FAILED};
+    const bool failed = module->bIsThere == MODULE_FAILED;
+    return Reading{value, scale.E0, high, margin, failed, scale.range == LOCAL_4_TO_20_MA};
 }
 
 std::optional<Reading> readRemote(std::uint32_t address) {
@@ -46,8 +55,10 @@ std::optional<Reading> readRemote(std::uint32_t address) {
     const auto value = module ? remoteInput(module->value[i], module->scale[i]) : std::nullopt;
     if (!value)
         return std::nullopt;
-    return Reading{*value, module->scale[i].E0, module->scale[i].E100, WIDEST_MARGIN,
-                   module->bIsThere == MODULE_FAILED || (module->failures >> i & 1)};
+    const SChannelScale& scale = module->scale[i];
+    const bool failed = module->bIsThere == MODULE_FAILED || (module->failures >> i & 1);
+    const bool hasLiveZero = scale.range == REMOTE_4_TO_20_MA;
+    return Reading{*value, scale.E0, scale.E100, WIDEST_MARGIN, failed, hasLiveZero};
 }
 
 /// Two percent above a range's high end.
@@ -75,12 +86,8 @@ struct Conditioning {
     void disable() const { state = 0; }
     void run(const CLadder& ladder) const {
         if (const std::optional<Reading> reading = Read(address)) {
-            const bool unknown = reading->failed && !reading->fallsThroughZero();
-            const bool isBack = !unknown && alarm == BOOL_ON && out != finished(state);
             const float value = checked(*reading);
-            if (isBack)
-                catchUp(value, failureOf(*reading));
-            storeFinite(out, finished(filtered(value, ladder.scanSeconds(), unknown)));
+            storeFinite(out, finished(filtered(value, ladder.scanSeconds(), reading->isUnknown())));
         } else {
             out = 0;
             alarm = BOOL_ON;
@@ -94,38 +101,34 @@ struct Conditioning {
                              r.value > justAbove(r.high, r.margin);
         alarm = truth(outside);
         if (r.failed)
-            return failureOf(r);
+            return substitute == LOW_VALUE ? farBelow(r.low) : farAbove(r.high);
         if (outside && substitute == LOW_VALUE)
             return static_cast<float>(justBelow(r.low, WIDEST_MARGIN));
         if (outside && substitute == HIGH_VALUE)
             return static_cast<float>(justAbove(r.high, WIDEST_MARGIN));
         return r.value;
     }
-    float failureOf(const Reading& r) const {
-        return substitute == LOW_VALUE ? farBelow(r.low) : farAbove(r.high);
-    }
-    /// How far the output has gone to what stands for a failure tells how long that was. The memory
-    /// gets to where it would be if the input had been all the while what it is now.
-    void catchUp(float value, float failure) const {
-        const float left = (shown() - failure) / (state - failure);
-        if (left >= 0 && left < 1)
-            storeFinite(state, value + (state - value) * left);
-    }
-    /// While the input is unknown the output goes on from itself, and the memory waits.
+    /// While the value is unknown the memory is kept SHRUNK, and so smaller than any known value
+    /// is. The filter begins anew at the first one that is known again.
     float filtered(float value, float dt, bool unknown) const {
+        constexpr float SHRUNK = 0x1p-100f, SMALLEST = 0x1p-50f;
         if (dt == 0)
             return value;
-        value = ((unknown ? shown() : state.get()) * time + value * dt) / (dt + time);
-        if (!unknown)
-            storeFinite(state, value);
+        const bool isShrunk = std::isnormal(state.get()) && std::fabs(state) < SMALLEST;
+        float before = state;
+        if (isShrunk && unknown)
+            before = state / SHRUNK;
+        else if (isShrunk || waited())
+            before = value;
+        value = (before * time + value * dt) / (dt + time);
+        if (std::fabs(value) < SMALLEST)
+            value = 0;
+        storeFinite(state, unknown ? value * SHRUNK : value);
         return value;
     }
-    /// The filtered value that became the output. One below the cut-off counts as that.
-    float shown() const {
-        if (root != BOOL_ON)
-            return out - bias;
-        const float value = (out - bias) / (percent == BOOL_ON ? 10 : 1);
-        return out == 0 ? std::max(0.0f, cutOff.get()) : value * value;
+    /// An older build leaves the memory at the last known value, and the output goes on without it.
+    bool waited() const {
+        return nvol1131.sVar1131.ulFirstScan && state != 0 && out != finished(state);
     }
     float finished(float value) const {
         if (root != BOOL_ON)

@@ -138,31 +138,60 @@ TEST(AnalogModules, AnInputIsCheckedAndFiltered) {
     module = {.scale = {scale(2, 0, 100)}, .bIsThere = 1};
     EXPECT_TRUE(near(TestInstruction("_AI").trace(OUT, TIME, {0.4, 0.4, NO_NUMBER, 0.4}),
                      {20, 36, 36, 48.8}));
-    for (const double root : {OFF, ON}) {
-        TestInstruction input("_AI", {{TIME, 0.4}, {ROOT, root}, {BIAS, 1}});
-        const auto expected = [&](double value) { return 1 + (root ? std::sqrt(value) : value); };
-        input.scan({}, 100);
-        module.bIsThere = 2;
-        EXPECT_TRUE(near(input.trace(OUT, 2), {expected(125), expected(145)}, 0.01));
-        module.bIsThere = 1;
-        EXPECT_NEAR(input.scan()[OUT], expected(100), 0.01) << "as before the module failed";
-        module.bIsThere = 2;
-        input.scan({}, 5);
-        module = {.value = {3 * 16384}, .scale = {scale(2, 0, 100)}, .bIsThere = 1};
-        const double left = std::pow(0.8, 6); // of the 100, after as many scans
-        EXPECT_NEAR(input.scan()[OUT], expected(25 + 75 * left), 0.1) << "a tank that has emptied";
-        module = {.scale = {scale(2, 0, 100)}, .bIsThere = 1};
-    }
-    module = {.value = {65535}, .scale = {scale(2, 100, 0)}, .bIsThere = 2};
-    TestInstruction falling("_AI", {{TIME, 0.4}});
-    falling.scan({}, 100);
-    module.bIsThere = 1;
-    EXPECT_NEAR(falling.scan()[OUT], 100, 0.01) << "no failure is known in such a range";
     check({
         {"_AI", {{ROOT, ON}, {PERCENT, ON}, {BIAS, 1}}, {{OUT, 101}}},
         {"_AI", {{ROOT, ON}, {CUT_OFF, 101}, {BIAS, 1}}, {{OUT, 0}}},
         {"_AI", {{ADDRESS, 8}, {OUT, 7}}, {{OUT, 0}, {ALARM, ON}}},
     });
+}
+
+TEST(AnalogModules, AFilterBeginsAnewAtTheFirstValueThatIsKnownAgain) {
+    enum { TIME = 8, STATE = 10, SUBSTITUTE, OUT };
+    SAnalogIn& module = nvol1131.sAnalogIn[1];
+    const auto measure = [&](double mA, std::uint8_t state = 1, float low = 0, float high = 100) {
+        module = {.value = {static_cast<std::uint16_t>(std::lround(32768 - 819.2 * mA))},
+                  .scale = {scale(0, low, high)},
+                  .bIsThere = state};
+    };
+    const struct {
+        double mA;
+        std::uint8_t state;
+        double substitute, out, back;
+    } cases[] = {
+        {12, 2, 1, 39.1, 75},   {12, 2, 2, 85, 75},      {3.5, 1, 1, 39.6, 75},
+        {21.1, 1, 0, 61.4, 75}, {3.7, 1, 0, 39.6, 46.7}, {20.9, 1, 0, 61.1, 63.9},
+    };
+    for (const auto& c : cases) {
+        measure(12);
+        TestInstruction input("_AI", {{TIME, 0.4}, {SUBSTITUTE, c.substitute}});
+        EXPECT_NEAR(input.scan()[OUT], 10, 0.1) << "a new filter begins at 0";
+        input.scan({}, 100);
+        measure(c.mA, c.state);
+        EXPECT_NEAR(input.scan({{OUT, 7}})[OUT], c.out, 0.1) << &c - cases;
+        measure(16);
+        EXPECT_NEAR(input.scan({{OUT, 7}})[OUT], c.back, 0.1) << &c - cases;
+        measure(12);
+        EXPECT_NEAR(input.scan()[OUT], c.back * 0.8 + 10, 0.1) << "and it filters";
+    }
+
+    measure(12, 2, 100, 0);
+    TestInstruction falling("_AI", {{TIME, 0.4}});
+    falling.scan({}, 100);
+    measure(16, 1, 100, 0);
+    EXPECT_NEAR(falling.scan()[OUT], 45, 0.1) << "no failure is known in such a range";
+
+    measure(4);
+    TestInstruction empty("_AI", {{TIME, 0.4}, {STATE, 1}});
+    empty.scan({}, 170);
+    measure(12);
+    EXPECT_NEAR(empty.scan()[OUT], 10, 0.1) << "a memory that has faded is no unknown value";
+
+    nvol1131.sVar1131.ulFirstScan = FLAG_ON;
+    const Operands left{{TIME, 0.4}, {SUBSTITUTE, 1}, {STATE, 60}, {OUT, -4}};
+    EXPECT_NEAR(TestInstruction("_AI", left).scan()[OUT], 50, 0.1) << "an older build's memory";
+    measure(12, 2);
+    EXPECT_NEAR(TestInstruction("_AI", left).scan()[OUT], -4.5, 0.1);
+    nvol1131.sVar1131.ulFirstScan = FLAG_OFF;
 }
 
 class PulseAccumulators : public testing::Test {
