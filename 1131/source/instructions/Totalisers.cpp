@@ -75,8 +75,8 @@ struct BatchTotaliser {
         const bool counts = reset != BOOL_ON && unit > 0;
         if (reset == BOOL_ON)
             restart();
-        else if (counts && rate > cutOff && (rate >= 0 || factor < 0))
-            count(ladder);
+        else if (counts)
+            follow(rate > cutOff && (rate >= 0 || factor < 0) && count(ladder));
         resetBefore = reset;
         return counts ? Eno(true) : ENO_STAYS;
     }
@@ -87,11 +87,12 @@ struct BatchTotaliser {
         residue = fine = coarse = 0;
         trip = preTrip = BOOL_OFF;
     }
-    void count(const CLadder& ladder) const {
+    /// Whether there was something to count.
+    bool count(const CLadder& ladder) const {
         residue = withFlow(residue, rate, std::fabs(factor), ladder);
         const float units = residue / unit;
         if (units == 0)
-            return;
+            return false;
         const float step = down() ? -units : units;
         if (fine + step == fine) {
             coarse = coarse + fine;
@@ -101,12 +102,16 @@ struct BatchTotaliser {
         residue = residue - (down() ? fine - sum : sum - fine) * unit;
         fine = sum;
         total = fine + coarse + (down() ? setpoint.get() : 0);
-        if (!down() || complete())
-            trip = truth(complete());
-        if (!down())
-            preTrip = truth(total >= preTripPoint);
-        else if (total <= preTripPoint)
-            preTrip = BOOL_ON;
+        return true;
+    }
+    /// The trips go on with the total, also after a restart, but off only while it counts up.
+    void follow(bool hasCounted) const {
+        const auto show = [&](const Bool& which, bool reached) {
+            if (reached ? hasCounted || fine != 0 : hasCounted && !down())
+                which = truth(reached);
+        };
+        show(trip, complete());
+        show(preTrip, down() ? total <= preTripPoint : total >= preTripPoint);
     }
 };
 

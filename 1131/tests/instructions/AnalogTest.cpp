@@ -158,6 +158,16 @@ TEST(Totalisers, ABatchCountsUpOrDown) {
         TestInstruction slow = begun(mode);
         const double before = slow.scan({{RATE, 90'000}})[TOTAL];
         EXPECT_NEAR(std::abs(slow.scan({{RATE, 0.35}}, 10'000)[TOTAL] - before), 350, 0.01);
+
+        TestInstruction full = begun(mode);
+        full.scan({}, 3);
+        const auto trips = [&](const Operands& given) {
+            return full.scan(given), diagram({full[TRIP], full[PRE_TRIP]});
+        };
+        EXPECT_EQ(trips({{RATE, 0}, {TRIP, OFF}, {PRE_TRIP, OFF}}), "11") << "after a restart";
+        EXPECT_EQ(trips({{SETPOINT, 1000}, {PRE, 1000}}), "11") << "nothing flows";
+        EXPECT_EQ(trips({{RESET, ON}, {SETPOINT, 0}, {PRE, 0}}), "00");
+        EXPECT_EQ(trips({{RESET, OFF}}), "00") << "before the first count";
     }
 }
 
