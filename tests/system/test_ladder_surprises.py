@@ -223,11 +223,13 @@ class Surprises(ExampleTest):
             self.assertGreater(today, before[0])
             self.assertGreater(hours, before[1])
             self.assertEqual(boxes, 1)
-        for no_flow in ("set 1 3.95mA", "set 1 0mA", "silence 0.0 on"):
-            self.shell(f"qkrm-rack {no_flow}; sleep 0.5")
+        flows = {"set 1 20.5mA": True, "set 1 21mA": False, "set 1 3.95mA": False, "set 1 0mA": False,
+                 "silence 0.0 on": False}
+        for input, counts in flows.items():
+            self.shell(f"qkrm-rack {input}; sleep 0.5")
             before = self.read("FS20")
             time.sleep(0.5)
-            self.assertEqual(self.read("FS20"), before, no_flow)
+            self.assertEqual(self.read("FS20") != before, counts, input)
         self.shell("qkrm-rack silence 0.0 off; qkrm-rack set 1 100%")
         with self.module.console() as console:
             console.command(f"clock {begin - datetime.timedelta(seconds=8):%Y-%m-%d %H:%M:%S}")
