@@ -1,4 +1,5 @@
 #include "TestBlocks.h"
+#include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 
@@ -296,6 +297,24 @@ TEST_F(Pid, AWrittenSetpointStaysWithinItsLimits) {
         EXPECT_EQ(block.at<FloatStatus>(SP).status, GOOD | limits) << written;
     }
     EXPECT_EQ(block.write(SP, FloatStatus{GOOD, std::nanf("")}), WRITE_OUT_OF_RANGE);
+}
+
+TEST_F(Pid, KeepsItsSetpointWhileItsTransmitterIsSilent) {
+    FloatStatus& in = block.at<FloatStatus>(IN);
+    const auto& sp = block.at<FloatStatus>(SP);
+    for (const std::uint16_t option : {BYPASS_ENABLE, SP_TRACKS_PV_IN_MAN}) {
+        block.at<bits16>(CONTROL_OPTS) = option;
+        in = {GOOD, 50.0f};
+        block.start(MAN);
+        EXPECT_EQ(sp.value, 50) << "follows it in Man";
+        block.start();
+        for (const std::uint8_t status : {GOOD, BAD_DEVICE_FAILURE, GOOD}) {
+            in = {status, 43.0f};
+            block.execute();
+            EXPECT_EQ(block.mode().actual, status == GOOD ? AUTO : MAN);
+            EXPECT_EQ(sp.value, 50) << option;
+        }
+    }
 }
 
 TEST_F(Pid, BypassContinuesTheOutput) {
