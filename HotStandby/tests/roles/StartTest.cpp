@@ -213,7 +213,6 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
         one.has == DOWNLOAD ? IOSIniDownload(IO_BLOCKS) : IOSEndDownload(IO_BLOCKS);
         RedCL.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
-        EXPECT_EQ(holdsOnlyPartOfPlant(), one.has == FIRST && !one.whole);
         partner.become(one.partners.role, one.partners.state);
         partner.identity.ucLastRole = one.partners.lastRole;
         partner.identity.ulIcRes2 = one.content;
@@ -221,6 +220,7 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(RedLSO.ucRole, one.role);
         EXPECT_EQ(ucStk_HSE_FF_UnSync, one.role != A) << "an ACTIVE lets hosts in";
+        EXPECT_EQ(holdsOnlyPartOfPlant(), one.has == FIRST && !one.whole);
     }
 }
 
