@@ -9,8 +9,9 @@
 //                    calculation; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
-//     outOfService   marks the outputs when ACTUAL is OOS, but not again while the target stays so;
-//                    and behind a run that only leads through Man, whose results stay
+//     outOfService   marks the outputs when ACTUAL is OOS, but not again while the target stays so.
+//                    Also after a run that only leads through Man: it must leave what that has
+//                    begun
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
@@ -90,8 +91,8 @@ struct Probe : Core, OptionalMembers {};
 
 /// True while the target was OOS at the last execution and still is.
 bool staysOutOfService(const Block& block);
-/// True while a block outside the cascades is in Man only on its way from OOS to Auto. Its outputs
-/// are still those of before, and neither the block nor a person stands for them.
+/// True while a block that cannot be in Cas is in Man only on its way from OOS to Auto. Neither a
+/// measurement nor a person stands for its outputs.
 bool passesThroughMan(const Block& block);
 /// Calculates ACTUAL, with the resource block's state. The target may change too.
 void calculateMode(const Block& block);
