@@ -109,12 +109,13 @@ struct Conditioning {
         return r.value;
     }
     /// While the value is unknown the memory is kept SHRUNK, and so smaller than any known value
-    /// is. The filter begins anew at the first one that is known again.
+    /// is. The filter begins anew at the first one that is within the range again.
     float filtered(float value, float dt, bool unknown) const {
         constexpr float SHRUNK = 0x1p-100f, SMALLEST = 0x1p-50f;
         if (dt == 0)
             return value;
         const bool isShrunk = std::isnormal(state.get()) && std::fabs(state) < SMALLEST;
+        unknown = unknown || (isShrunk && alarm == BOOL_ON);
         float before = state;
         if (isShrunk && unknown)
             before = state / SHRUNK;

@@ -73,10 +73,13 @@ struct BatchTotaliser {
         if ((mode == UP_AND_RESET || mode == DOWN_AND_RESET) && complete())
             reset = BOOL_ON;
         const bool counts = reset != BOOL_ON && unit > 0;
-        if (reset == BOOL_ON)
+        if (reset == BOOL_ON) {
             restart();
-        else if (counts)
-            follow(rate > cutOff && (rate >= 0 || factor < 0) && count(ladder));
+        } else if (counts) {
+            const bool hasCounted = rate > cutOff && (rate >= 0 || factor < 0) && count(ladder);
+            if (hasCounted || (nvol1131.sVar1131.ulFirstScan && fine != 0))
+                showTrips();
+        }
         resetBefore = reset;
         return counts ? Eno(true) : ENO_STAYS;
     }
@@ -104,14 +107,15 @@ struct BatchTotaliser {
         total = fine + coarse + (down() ? setpoint.get() : 0);
         return true;
     }
-    /// The trips go on with the total, also after a restart, but off only while it counts up.
-    void follow(bool hasCounted) const {
-        const auto show = [&](const Bool& which, bool reached) {
-            if (reached ? hasCounted || fine != 0 : hasCounted && !down())
-                which = truth(reached);
-        };
-        show(trip, complete());
-        show(preTrip, down() ? total <= preTripPoint : total >= preTripPoint);
+    /// They follow the total while it counts. After a restart, which has cleared them, they tell of
+    /// it again at once: a full bag stays full.
+    void showTrips() const {
+        if (!down() || complete())
+            trip = truth(complete());
+        if (!down())
+            preTrip = truth(total >= preTripPoint);
+        else if (total <= preTripPoint)
+            preTrip = BOOL_ON;
     }
 };
 

@@ -164,10 +164,15 @@ TEST(Totalisers, ABatchCountsUpOrDown) {
         const auto trips = [&](const Operands& given) {
             return full.scan(given), diagram({full[TRIP], full[PRE_TRIP]});
         };
+        be32& firstScan = nvol1131.sVar1131.ulFirstScan;
+        firstScan = FLAG_ON;
         EXPECT_EQ(trips({{RATE, 0}, {TRIP, OFF}, {PRE_TRIP, OFF}}), "11") << "after a restart";
+        firstScan = FLAG_OFF;
         EXPECT_EQ(trips({{SETPOINT, 1000}, {PRE, 1000}}), "11") << "nothing flows";
         EXPECT_EQ(trips({{RESET, ON}, {SETPOINT, 0}, {PRE, 0}}), "00");
+        firstScan = FLAG_ON;
         EXPECT_EQ(trips({{RESET, OFF}}), "00") << "before the first count";
+        firstScan = FLAG_OFF;
     }
 }
 

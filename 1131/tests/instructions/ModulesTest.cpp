@@ -174,6 +174,15 @@ TEST(AnalogModules, AFilterBeginsAnewAtTheFirstValueThatIsKnownAgain) {
         EXPECT_NEAR(input.scan()[OUT], c.back * 0.8 + 10, 0.1) << "and it filters";
     }
 
+    measure(12);
+    TestInstruction mended("_AI", {{TIME, 0.4}, {SUBSTITUTE, 1}});
+    mended.scan({}, 100);
+    for (const double mA : {0.0, 3.7, 16.0}) {
+        measure(mA);
+        mended.scan();
+    }
+    EXPECT_NEAR(mended[OUT], 75, 0.1) << "no value outside the range is one to begin with";
+
     measure(12, 2, 100, 0);
     TestInstruction falling("_AI", {{TIME, 0.4}});
     falling.scan({}, 100);
