@@ -55,12 +55,7 @@ void Program::goOn(const Course& before) {
     const bool isRamp = segment == 1 && ((_s.mode.actual & (AUTO | IMAN)) || _d.inSegment < 0);
     if (duration == before.duration && _d.slope == before.slope) {
         _d.slope = slope;
-        // While OUT is held or returns, it takes a value nearer to the process: that puts a mistake
-        // right.
-        const bool isPutRight =
-            (_d.balancing || (_d.pauseCause & DEVIATION)) && _d.inSegment >= 0 &&
-            std::abs(continuation() - _d.bkcalIn.value) < std::abs(before.value - _d.bkcalIn.value);
-        if (!isRamp || isPutRight || value() == before.value)
+        if (!isRamp || value() == before.value)
             return;
     }
     if (hasEnded() || !(duration > 0 && std::isfinite(duration)))
@@ -197,6 +192,12 @@ void Program::SetBalTime(float target, float present) {
     _d.balancing = _s.balTime > 0 && target != present && isNumber((target - present) / _s.balTime);
     _d.balanceLeft = _s.balTime.get();
     _d.balanceRate = _d.balancing ? (target - present) / _s.balTime : 0;
+}
+
+void Program::aimAnew() {
+    const double rate = (continuation() - _d.out.value) / _d.balanceLeft;
+    if (_d.balancing && !hasEnded() && std::isfinite(rate))
+        _d.balanceRate = static_cast<float>(rate);
 }
 
 /// Its last step lands on the program, which goes on from there.

@@ -17,8 +17,6 @@ inline constexpr std::uint8_t SEGMENTS = 10;
 
 /// START_TYPE
 enum StartType : std::uint8_t { AT_START_VAL = 1, KEEPING_DURATION, KEEPING_SLOPE };
-/// PAUSE_CAUSE
-enum PauseCause : std::uint8_t { NOT_IN_AUTO = 1, PAUSE_INPUT = 2, DEVIATION = 4 };
 /// SPG_STATE
 enum State : std::uint8_t { NEW = 0, READY, RUNNING, PAUSED, FINISHED };
 
@@ -98,6 +96,9 @@ public:
     bool hasEnded() const { return _d.segmentLeft == HAS_ENDED; }
     /// Lets OUT go from `present` to `target` within BAL_TIME before the program goes on.
     void SetBalTime(float target, float present);
+    /// Lets an OUT that returns arrive where the program goes on after a change of the recipe, in
+    /// the time that is left.
+    void aimAnew();
     /// Brings PRE_OUT to where the program goes on, and lets OUT return there.
     void rejoin();
     /// The profile at the position; before it, its beginning; and PRE_OUT behind its last segment,

@@ -30,6 +30,8 @@ enum Command : std::uint8_t {
     NEXT_SEGMENT,
     REPEAT_SEGMENT
 };
+/// PAUSE_CAUSE
+enum PauseCause : std::uint8_t { NOT_IN_AUTO = 1, PAUSE_INPUT = 2, DEVIATION = 4 };
 
 using SpgBlock = BlockOf<SpgStatic, SpgDynamic>;
 
@@ -42,14 +44,12 @@ FBWriteResult segmentNumber(BlockWrite& write) {
 
 /// START_VAL and DURATION
 FBWriteResult recipe(BlockWrite& write) {
-    const SpgBlock spg{write.block};
-    Program program(spg);
+    Program program(SpgBlock{write.block});
     const Program::Course before = program.course();
     const FBWriteResult result = rules::any(write);
     program.goOn(before);
-    const bool returns = spg.d.balancing && spg.d.state != READY;
-    if (returns && program.continuation() != before.value)
-        program.rejoin();
+    if (program.continuation() != before.value)
+        program.aimAnew();
     return result;
 }
 

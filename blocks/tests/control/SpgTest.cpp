@@ -111,19 +111,15 @@ TEST_F(Spg, ADeviationHoldsItsTimeAndNotItsOutput) {
     expectCourse(OUT, {100, 100, 100});
     EXPECT_EQ(position(), (Values{3, 0, 6}));
 
-    for (const float balance : {0.0f, 10.0f}) { // in the first segment, written in Man
-        set(BAL_TIME, 0);
-        command(RESET_PROGRAM);
-        command(START_PROGRAM);
-        block.execute(2);
-        block.start(MAN);
-        set(BAL_TIME, balance);
-        mistake(880);
-        resume();
-        expectCourse(OUT, balance == 0 ? Values{680, 680} : Values{129, 129});
-        mistake(100);
-        expectCourse(OUT, balance == 0 ? Values{95, 95, 100} : Values{125.1f, 121.2f, 117.3f});
-    }
+    set(BAL_TIME, 10); // a return aims at the corrected value, in the time that is left
+    block.start(MAN);
+    mistake(850);
+    resume();
+    expectCourse(OUT, {175, 175});
+    mistake(95);
+    expectCourse(OUT, {166.1111f, 157.2222f});
+    block.execute(6);
+    expectCourse(OUT, {103.8889f, 95, 105.5f});
 }
 
 TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
