@@ -128,8 +128,12 @@ Choice chosen(const IselStatic& s, const IselDynamic& d) {
             candidates[count++] = input(number);
     if (count == 0 || count < s.minGood)
         return {d.out.value, BAD, 0};
-    if (holds(d.opSelect) && d.opSelect.value <= INPUTS)
-        return input(d.opSelect.value);
+    // A choice whose own source has failed holds no failed input.
+    const DiscreteStatus& choice = d.opSelect;
+    if (holds(choice) && choice.value <= INPUTS &&
+        (isUsable(choice.status, s.statusOpts) ||
+         isUsable(input(choice.value).status, s.statusOpts)))
+        return input(choice.value);
     return byType(s.selectType, {candidates.data(), count});
 }
 

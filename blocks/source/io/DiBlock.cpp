@@ -117,7 +117,12 @@ struct Di : RackInput<Di> {
             if (isRead || time != INFINITE)
                 time = 0.0f;
         }
-        d.pv.status = isRead && isOld ? std::uint8_t{UNCERTAIN} : point.status;
+        if (isRead)
+            d.pv.status = isOld ? std::uint8_t{UNCERTAIN} : point.status;
+        else // nobody may take what was never read for the contact's last state
+            d.pv.status = time == INFINITE && isSensorFault(point.status)
+                              ? std::uint8_t{BAD_NO_COMMUNICATION}
+                              : point.status;
         d.stableTime = isOld ? -time : time;
     }
 

@@ -59,6 +59,8 @@ TEST_F(Isel, ObeysTheOperatorWhileEnoughInputsAreGood) {
     feed(IN_3, 40, BAD_SENSOR_FAILURE);
     signal(OP_SELECT, 3);
     EXPECT_EQ(by(MINIMUM), Result(40, BAD_SENSOR_FAILURE, 3));
+    signal(OP_SELECT, 3, BAD_NO_COMMUNICATION_LAST_USABLE);
+    EXPECT_EQ(by(MINIMUM), Result(10, GOOD, 2));
     signal(OP_SELECT, 4, BAD_NO_COMMUNICATION_LAST_USABLE);
     EXPECT_EQ(by(MINIMUM), Result(30, GOOD, 4));
     signal(OP_SELECT, 4, BAD_OUT_OF_SERVICE);

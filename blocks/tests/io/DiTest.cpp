@@ -65,6 +65,8 @@ TEST_F(Di, BeginsAnewWithAnotherPointOrInversion) {
         EXPECT_EQ(block.write(IO_OPTS, bits16{c.options}), WRITE_DONE);
         kDiBlock.init(block.block(), FBInitKind::PowerUp);
         block.start();
+        EXPECT_EQ(out().status, &c == cases ? BAD_DEVICE_FAILURE : BAD_NO_COMMUNICATION)
+            << "it may have shown a state before";
         point.discrete.status = other.discrete.status = GOOD;
         block.execute();
         EXPECT_EQ(out().value, c.first);
