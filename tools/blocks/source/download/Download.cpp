@@ -148,10 +148,10 @@ private:
     void change() {
         findBlocks();
         compareSettings();
-        _rewiring.planWires();
+        _rewiring.findWires();
         _rewiring.requireOrder();
         makeBlocks();
-        _rewiring.planWires();
+        _rewiring.findWires();
         _wiring.dropUnused(); // of a download that was broken off
         // These come when there is no way back any more: locked blocks have to refuse them here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
@@ -173,7 +173,7 @@ private:
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         for (Place& place : _places)
-            if (!place.settings->needsRest)
+            if (!place.plan->needsRest)
                 write(place);
         for (const Wire& wire : _wires)
             if (!wire.isLate)
@@ -186,10 +186,10 @@ private:
     void changeAtRest() {
         for (Place& place : _places)
             if (isChangedAtRest(place))
-                keep(*place.settings);
+                keep(*place.plan);
             else
                 writeModes(*place.written);
-        _handover.plan();
+        _handover.findWaiting();
         for (Place& place : _places)
             write(place);
         if (!_schedule.runs())
@@ -321,7 +321,7 @@ private:
             return;
         if (!block.isPermanent())
             tell(block.tag + " is now called " + tag);
-        keep(*place.settings);
+        keep(*place.plan);
         const Object name = block.objectOf("BLOCK.TAG");
         _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
@@ -372,20 +372,20 @@ private:
     /// ones.
     void compareSettings() {
         for (Place& place : _places) {
-            if (!place.block || place.settings)
+            if (!place.block || place.plan)
                 continue;
             place.before = readModes(_session, *place.block);
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(
+            place.plan.emplace(
                 compare(_site, *place.wanted, *place.block, place.isNew, place.former));
             if (!place.isNew)
                 keepTemperature(_site, *place.block);
         }
         std::string unnamed;
         for (const Place& place : _places)
-            unnamed += place.settings ? place.settings->unnamed : "";
+            unnamed += place.plan ? place.plan->unnamed : "";
         if (!unnamed.empty())
             throw Failure("terminals get other tags, and need lines for what they have otherwise "
                           "than new ones: " +
@@ -397,7 +397,7 @@ private:
     void write(Place& place) {
         rename(place);
         if (!place.written)
-            place.written.emplace(hsehost::write(*place.settings));
+            place.written.emplace(hsehost::write(*place.plan));
     }
 
     /// The journal lets them run again before it takes back what was changed earlier.
@@ -419,7 +419,7 @@ private:
                 continue;
             const bool goOn = (place.isNew || !keepModules(_site, *place.block, *place.wanted)) &&
                               _schedule.runs();
-            place.written.emplace(hsehost::write(*place.settings));
+            place.written.emplace(hsehost::write(*place.plan));
             writeModes(*place.written);
             if (!goOn || _schedule.runs())
                 continue;
@@ -431,15 +431,15 @@ private:
     /// Another sensor brings its own units, so the block that reads it is changed at rest, too.
     bool isChangedAtRest(const Place& place) const {
         const std::uint16_t channel = place.wanted->channel.value_or(0);
-        return place.settings->needsRest || std::ranges::any_of(_places, [&](const Place& other) {
-                   return measuresTemperatures(*other.block->type) && other.settings->needsRest &&
+        return place.plan->needsRest || std::ranges::any_of(_places, [&](const Place& other) {
+                   return measuresTemperatures(*other.block->type) && other.plan->needsRest &&
                           shareModule(channel, other.wanted->channel.value_or(0));
                });
     }
 
     /// Whether new blocks need points of a loop that the block gets at rest.
     bool isAwaited(const Place& place) const {
-        return hasLoop(*place.wanted->type) && place.settings->needsRest &&
+        return hasLoop(*place.wanted->type) && place.plan->needsRest &&
                std::ranges::any_of(_places, [&](const Place& other) {
                    return other.isNew && shareGroup(place.wanted->channel.value_or(0),
                                                     other.wanted->channel.value_or(0));
@@ -503,9 +503,9 @@ private:
     /// types begin in Auto.
     std::string obstacleTo(const Place& place) {
         const Block& block = *place.block;
-        if (!place.settings->mode() && readModes(_session, block).target == blocks::OOS)
+        if (!place.plan->mode() && readModes(_session, block).target == blocks::OOS)
             return "it has no line for MODE_BLK.TARGET";
-        if (place.settings->target() == blocks::OOS)
+        if (place.plan->target() == blocks::OOS)
             return "";
         if (block.type->indexOf(blocks::names::CHANNEL) != 0 && channelOf(_session, block) == 0)
             return "CHANNEL = 0 is no terminal";

@@ -25,7 +25,7 @@ bool runsOn(const Block& leaving) {
 }
 
 bool hasWaitingFormula(const Place& place) {
-    return place.settings && place.settings->hasWaitingFormula();
+    return place.plan && place.plan->hasWaitingFormula();
 }
 
 // --- the links that the file wants ---------------------------------------------------------------
@@ -41,7 +41,7 @@ std::uint32_t Rewiring::fdaAddressOf(std::uint16_t low) const {
     return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | low;
 }
 
-void Rewiring::planWires() {
+void Rewiring::findWires() {
     _wires.clear();
     for (const auto& [line, output, input] : _strategy.links)
         forLine(line, [&] {
@@ -51,10 +51,10 @@ void Rewiring::planWires() {
                                        .service = LinkService::Local}});
         });
     for (const auto& [line, output] : _strategy.publications)
-        forLine(line, [&] { planPublication(line, output); });
+        forLine(line, [&] { addPublication(line, output); });
     for (std::size_t i = 0; i < _sources.size(); ++i)
         forLine(_strategy.subscriptions[i].line,
-                [&] { planSubscription(_strategy.subscriptions[i], _sources[i]); });
+                [&] { addSubscription(_strategy.subscriptions[i], _sources[i]); });
     // Without a local index the link is for all alerts.
     _wires.push_back(
         {.link = {.service = LinkService::Alert},
@@ -73,7 +73,7 @@ bool Rewiring::isRunning(std::uint32_t input) const {
 /// The address keeps its value for as long as the output is published. A new one follows from
 /// the names of device and output, so that nobody takes another value for that of a deleted
 /// block, or of a device that has had the index before.
-void Rewiring::planPublication(int line, const Strategy::End& output) {
+void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
     if (address >> 16 != _strategy.deviceIndex) {
@@ -97,7 +97,7 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
 }
 
 /// The publisher has two addresses: the VCR keeps the one that it has.
-void Rewiring::planSubscription(const Strategy::Subscription& subscription, const Source& source) {
+void Rewiring::addSubscription(const Strategy::Subscription& subscription, const Source& source) {
     const LinkObject link{.localIndex = indexOf(subscription.input),
                           .remoteIndex = source.index,
                           .service = LinkService::Subscriber,
@@ -124,7 +124,7 @@ bool Rewiring::canSwitchAtRest() const {
         return std::pair(place.wanted->offset, place.wanted);
     };
     const auto comes = [&](const Strategy::End& input) {
-        return isNew(_places[input.block]) || _handover.isFedAnew(indexOf(input));
+        return isNew(_places[input.block]) || _handover.isFedLate(indexOf(input));
     };
     return std::ranges::none_of(_strategy.subscriptions, comes, &Strategy::Subscription::input) &&
            std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
@@ -153,11 +153,11 @@ void Rewiring::requireOrder() const {
     for (const auto& [index, link] : _wiring.links()) {
         const std::uint32_t input = inputOf(link);
         const bool isLost = std::ranges::count(unwanted, index) != 0;
-        const bool changes = isLost || _handover.isFedAnew(input);
+        const bool changes = isLost || _handover.isFedLate(input);
         if (input == 0)
             continue;
-        for (const auto& [wanted, block, isNew, former, before, settings, written] : _places) {
-            if (!block || !(changes ? settings->changesMeaning : settings->inverts) ||
+        for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
+            if (!block || !(changes ? plan->changesMeaning : plan->inverts) ||
                 !(block->has(input) || block->has(link.localIndex)))
                 continue;
             const std::uint32_t next = changes ? input : nextConditionBefore(input);
@@ -216,8 +216,8 @@ Place* Rewiring::waitingFormulaWith(std::uint32_t index) {
 std::set<std::uint32_t> Rewiring::boundToRest() {
     std::set<std::uint32_t> changed;
     for (const Place& place : _places)
-        if (place.settings->changesOutput ||
-            (_notes.stateOf(*place.block) == State::Resting && !place.settings->needsRest))
+        if (place.plan->changesOutput ||
+            (_notes.stateOf(*place.block) == State::Resting && !place.plan->needsRest))
             changed.insert(place.block->index);
     std::set<std::uint32_t> bound = withDownstream(changed, [this](const Wire& wire) {
         return _wiring.has(wire) && !waitingFormulaWith(wire.link.localIndex);
@@ -277,7 +277,7 @@ void Rewiring::changeFormulas() {
             _handover.awaitSources(*place.block, isFed);
             for (const Wire& wire : _wires)
                 if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
-                    stopFormula(*place.settings);
+                    stopFormula(*place.plan);
                     put(wire);
                 }
         }
@@ -325,7 +325,7 @@ void Rewiring::changeAtOnce() {
         const auto isOfRested = [&](const Place& place) {
             return place.block->has(link.localIndex) &&
                    _notes.stateOf(*place.block) == State::Resting &&
-                   (place.settings->changesOutput || !waitingFormulaWith(inputOf(link)));
+                   (place.plan->changesOutput || !waitingFormulaWith(inputOf(link)));
         };
         const std::uint32_t input = inputOf(link);
         return _application.owner(input) && isDiscrete(input)

@@ -27,7 +27,7 @@ public:
 
     /// Finds the links that the file wants. Those of new blocks have their ends when these are
     /// made.
-    void planWires();
+    void findWires();
     /// Fails when a setting and a link may not change with the same file.
     void requireOrder() const;
     void put(const Wire& wire);
@@ -44,9 +44,9 @@ private:
     std::uint32_t indexOf(const Strategy::End& end) const;
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
     bool isRunning(std::uint32_t input) const;
-    void planPublication(int line, const Strategy::End& output);
+    void addPublication(int line, const Strategy::End& output);
     bool isTaken(std::uint32_t fdaAddress) const;
-    void planSubscription(const Strategy::Subscription& subscription, const Source& source);
+    void addSubscription(const Strategy::Subscription& subscription, const Source& source);
 
     bool isDiscrete(std::uint32_t index) const;
     bool canSwitchAtRest() const;
