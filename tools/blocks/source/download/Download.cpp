@@ -392,8 +392,7 @@ private:
                           unnamed.substr(2));
     }
 
-    /// A block gets its tag before it gets what comes with that. So the next download knows whose
-    /// values it may have, when this one is broken off.
+    /// The tool names the values that change behind the block's new tag.
     void write(Place& place) {
         rename(place);
         if (!place.written)
