@@ -248,12 +248,16 @@ class BlocksTool(ExampleTest):
         self.shell("qkrm-blocks download -", """
             device T 1
             block R HC
-            IO_TYPE_R0 = 8AI 4AO
+            IO_TYPE_R0 = 8AI 4AO none 8Temp
             block A AI
             CHANNEL = 1
             block B AI
             block C AO
             block D PID
+            block SENSORS TEMP
+            CHANNEL = 309
+            block E AI
+            CHANNEL = 302
             link A.OUT D.IN""")
         for value, reason in {
             "C.MODE_BLK.TARGET=Cas": "write it as Cas+Auto",
@@ -263,6 +267,7 @@ class BlocksTool(ExampleTest):
             "B.CHANNEL=100": "the 4AO module in slot 0.1 has only outputs",
             "B.CHANNEL=1": "the channel belongs to A",
             "'A.XD_SCALE=100 0 1342 1'": "its units are those of the signal",
+            "'E.XD_SCALE=1000 0 1001 1'": "the sensor's scale is 850 -200 1001(degC)",
         }.items():
             self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-blocks write {value}"))
         self.assertIn(

@@ -566,7 +566,7 @@ class BrokenDownloads(ExampleTest):
         self.assertGreater(writes, 15)
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
-        """Each message may take 10 ms."""
+        """Each message may take 10 ms. They run on when another value changes."""
         self.start_loop(LOOP.replace("link", OTHERS + "link", 1))
         activations, count = [], 0
 
@@ -580,8 +580,10 @@ class BrokenDownloads(ExampleTest):
 
         changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", OTHERS + "link", 1)
         trace = Trace(self, wait=False)
-        self.download(Relay(self, passes=passes), changed)
+        relay = Relay(self, passes=passes)
+        self.download(relay, changed)
         self.assert_rests(trace)
+        self.download(relay, changed.replace("GAIN = 1", "GAIN = 2"))
         (stop, before), (run, behind) = activations
         self.assertEqual((stop, run > 0), (0, True))
         self.assertLess(behind - before, 40)

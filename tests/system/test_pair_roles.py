@@ -22,6 +22,7 @@ class Roles(PairTest):
         shows(self.first, STANDBY, "Synchronizing")
         self.second.power_off()
         shows(self.first, STANDBY, "Upd. Sec. Fail")
+        self.assertIn("this module is not the ACTIVE, start the other one", self.shell("qkrm-ladder show"))
         self.assertNotIn("has the bus", self.shell("qkrm-rack show"))
         self.second.power_on()
         self.assertIn("Controller 2: running, has the bus", self.shell("qkrm-rack show"))

@@ -77,14 +77,20 @@ std::uint32_t readScanTime(Link& link) {
 
 enum class State : std::uint8_t { Stopped, Runs, Waits };
 
-State readState(Link& link) {
-    return State{link.ask(SERVICE_CHECK_FUNCTIONALITY).at(1)};
+/// An incomplete STANDBY that has lost the ACTIVE never acts.
+const char* whatIsAwaited(Link& link) {
+    const Bytes reply = link.command(COMMAND_READ_PAIR);
+    const redund::RedSyncStatus status{ByteReader(reply).take<ladder::PairState>().syncStatus};
+    return status == redund::RedSyncStatus::UpdateFailed
+               ? "waits: this module is not the ACTIVE, start the other one"
+               : "waits: the partner is active";
 }
 
-const char* nameOf(State state) {
+const char* readState(Link& link) {
+    const State state{link.ask(SERVICE_CHECK_FUNCTIONALITY).at(1)};
     return state == State::Stopped ? "stopped"
            : state == State::Runs  ? "runs"
-                                   : "waits: the partner is active";
+                                   : whatIsAwaited(link);
 }
 
 void checkRack(Link& link, const Project& project) {
@@ -115,7 +121,7 @@ void show(const Place& place, Arguments) {
     print(askModule(place.module));
     Link link = place.link();
     showPair(link);
-    std::printf("Program          %s\n", nameOf(readState(link)));
+    std::printf("Program          %s\n", readState(link));
     std::printf("Project          %s\n", readProjectName(link).c_str());
     std::printf("Scan time        %u ms\n", readScanTime(link));
     std::printf("Modes           ");
@@ -203,7 +209,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
         warnOfUndeclaredModules(project);
         checkRack(link, project);
         std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
-                    project.name.c_str(), nameOf(readState(link)));
+                    project.name.c_str(), readState(link));
         tools::flush();
     });
     return true;

@@ -10,8 +10,8 @@
 // 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
 //    runs the new blocks beside those that have to go. When they have computed their first values,
 //    all inputs of old blocks that get another source change at once, then the formulas that
-//    compute, and then what these are to drive. A block that follows such an input in Cas waits
-//    meanwhile where it is (Handover.h).
+//    compute, and then what these are to drive (Rewiring.h). A block that follows such an input in
+//    Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -20,20 +20,13 @@
 #include "download/Download.h"
 
 #include "download/Channels.h"
-#include "download/Formula.h"
 #include "download/Handover.h"
 #include "download/Recognition.h"
-#include "module/Neighbours.h"
-#include "module/Schedule.h"
+#include "download/Rewiring.h"
 #include "text/Bindings.h"
-#include <APShell/BlockVfd.h>
-#include <Platform/Crc.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Io.h>
-#include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
-
-#include <climits>
 
 namespace hsehost {
 namespace {
@@ -95,13 +88,13 @@ public:
         try {
             complete([this] {
                 _handover.hold();
-                changeAtOnce();
+                _rewiring.changeAtOnce();
             });
             complete([this] {
                 _schedule.run();
                 _handover.awaitFirstValues();
             });
-            complete([this] { changeSources(); });
+            complete([this] { _rewiring.changeSources(); });
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
             complete([this] { tellOfIdle(); });
@@ -155,10 +148,10 @@ private:
     void change() {
         findBlocks();
         compareSettings();
-        planWires();
-        requireOrder();
+        _rewiring.findWires();
+        _rewiring.requireOrder();
         makeBlocks();
-        planWires();
+        _rewiring.findWires();
         _wiring.dropUnused(); // of a download that was broken off
         // These come when there is no way back any more: locked blocks have to refuse them here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
@@ -180,11 +173,11 @@ private:
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         for (Place& place : _places)
-            if (!place.settings->needsRest)
+            if (!place.plan->needsRest)
                 write(place);
         for (const Wire& wire : _wires)
             if (!wire.isLate)
-                put(wire);
+                _rewiring.put(wire);
         _wiring.makeRoom(_wires);
         changeAtRest();
     }
@@ -193,14 +186,14 @@ private:
     void changeAtRest() {
         for (Place& place : _places)
             if (isChangedAtRest(place))
-                keep(*place.settings);
+                keep(*place.plan);
             else
                 writeModes(*place.written);
-        _handover.plan();
+        _handover.findWaiting();
         for (Place& place : _places)
             write(place);
         if (!_schedule.runs())
-            changeFormulas();
+            _rewiring.changeFormulas();
         for (Place& place : _places)
             if (isChangedAtRest(place))
                 writeModes(*place.written);
@@ -328,7 +321,7 @@ private:
             return;
         if (!block.isPermanent())
             tell(block.tag + " is now called " + tag);
-        keep(*place.settings);
+        keep(*place.plan);
         const Object name = block.objectOf("BLOCK.TAG");
         _journal.add([this, name, before = _session.read(name)] { _session.write(name, before); });
         forLine(place.wanted->line, [&] { _application.rename(block, tag); });
@@ -363,192 +356,6 @@ private:
         _application.remove(block);
     }
 
-    // --- links -----------------------------------------------------------------------------------
-
-    /// 0 for a block that is not made yet.
-    std::uint32_t indexOf(const Strategy::End& end) const {
-        const std::optional<Block>& block = _places[end.block].block;
-        return block ? block->objectOf(end.item).index : 0;
-    }
-
-    /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
-    std::uint32_t fdaAddressOf(std::uint16_t low) const {
-        return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | low;
-    }
-
-    void planWires() {
-        _wires.clear();
-        for (const auto& [line, output, input] : _strategy.links)
-            forLine(line, [&] {
-                _wires.push_back({.line = line,
-                                  .link = {.localIndex = indexOf(output),
-                                           .remoteIndex = indexOf(input),
-                                           .service = LinkService::Local}});
-            });
-        for (const auto& [line, output] : _strategy.publications)
-            forLine(line, [&] { planPublication(line, output); });
-        for (std::size_t i = 0; i < _sources.size(); ++i)
-            forLine(_strategy.subscriptions[i].line,
-                    [&] { planSubscription(_strategy.subscriptions[i], _sources[i]); });
-        // Without a local index the link is for all alerts.
-        _wires.push_back({.link = {.service = LinkService::Alert},
-                          .vcr = vcrOf(hse::VcrKind::LocalReportSource,
-                                       fdaAddressOf(shell::ALERT_OBJECTS.first))});
-        for (Wire& wire : _wires)
-            wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
-    }
-
-    /// Whether an input belongs to a block that goes on with what it has had.
-    bool isRunning(std::uint32_t input) const {
-        return std::ranges::any_of(_places, [input](const Place& place) {
-            return !place.isNew && place.block && place.block->has(input);
-        });
-    }
-
-    /// Whether an input or output is on or off.
-    bool isDiscrete(std::uint32_t index) {
-        return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
-    }
-
-    /// Whether all switches can change while the blocks stand still: when no other link does, and
-    /// all lead from blocks that are there to ones that run behind them. One that runs before goes
-    /// by what has been until then, which only an output still tells.
-    bool canSwitchAtRest() {
-        const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
-        const auto startOf = [](const Place& place) { // of several at once, in the file's order
-            return std::pair(place.wanted->offset, place.wanted);
-        };
-        const auto comes = [&](const Strategy::End& input) {
-            return isNew(_places[input.block]) || _handover.isFedAnew(indexOf(input));
-        };
-        return std::ranges::none_of(_strategy.subscriptions, comes,
-                                    &Strategy::Subscription::input) &&
-               std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
-                   const Place &source = _places[link.output.block],
-                               &fed = _places[link.input.block];
-                   if (link.input.item.size() != sizeof(blocks::DiscreteStatus))
-                       return !comes(link.input);
-                   return !isNew(source) && !isNew(fed) &&
-                          (drivesOutputs(*source.block->type) || startOf(source) < startOf(fed));
-               });
-    }
-
-    /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
-    /// value means does not change together with its ways. Nor does a measured one of a device that
-    /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
-    /// has to hold it.
-    void requireOrder() {
-        if (!_schedule.runs() || canSwitchAtRest())
-            return;
-        std::vector<Block> leaving = _others;
-        std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
-            return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
-                       return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
-                   });
-        });
-        const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
-        for (const auto& [index, link] : _wiring.links()) {
-            const std::uint32_t input = inputOf(link);
-            const bool isLost = std::ranges::count(unwanted, index) != 0;
-            const bool changes = isLost || _handover.isFedAnew(input);
-            if (input == 0)
-                continue;
-            for (const auto& [wanted, block, isNew, former, before, settings, written] : _places) {
-                if (!block || !(changes ? settings->changesMeaning : settings->inverts) ||
-                    !(block->has(input) || block->has(link.localIndex)))
-                    continue;
-                const std::uint32_t next = changes ? input : nextConditionBefore(input);
-                if (next == 0)
-                    continue;
-                const bool hasOtherDevice =
-                    wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
-                if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
-                    throw Failure(_application.nameOf(next) + " would " +
-                                  (isLost ? "lose its source" : "get another source") + ", and " +
-                                  wanted->tag +
-                                  " other settings for which it rests: put the outputs behind them "
-                                  "in Man, and download one before the other");
-            }
-        }
-    }
-
-    /// An input that a switch comes to, of the same gate or of one before it, or 0. Until then the
-    /// gates go by what they have.
-    std::uint32_t nextConditionBefore(std::uint32_t input) {
-        std::vector<const Block*> gates;
-        const auto add = [&](std::uint32_t index) {
-            const Block* const gate = _application.owner(index);
-            if (gate && gate->type->blockClass == blocks::BlockClass::FBFree &&
-                std::ranges::count(gates, gate) == 0)
-                gates.push_back(gate);
-        };
-        add(input);
-        if (const LinkObject* const source = _wiring.sourceOf(input))
-            add(source->localIndex);
-        for (std::size_t i = 0; i < gates.size(); ++i) {
-            const Block& gate = *gates[i];
-            for (const Wire& wire : _wires)
-                if (const std::uint32_t next = inputOf(wire.link);
-                    wire.isLate && gate.has(next) && isDiscrete(next))
-                    return next;
-            for (const auto& [index, link] : _wiring.links())
-                if (const std::uint32_t other = inputOf(link); gate.has(other) && isDiscrete(other))
-                    add(link.localIndex);
-        }
-        return 0;
-    }
-
-    static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
-        return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
-    }
-
-    /// The address keeps its value for as long as the output is published. A new one follows from
-    /// the names of device and output, so that nobody takes another value for that of a deleted
-    /// block, or of a device that has had the index before.
-    void planPublication(int line, const Strategy::End& output) {
-        const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
-        std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
-        if (address >> 16 != _strategy.deviceIndex) {
-            const std::string name =
-                _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
-            std::uint16_t low = CalculateCrc(name.data(), name.size());
-            while (low == 0 || isTaken(fdaAddressOf(low)))
-                ++low;
-            address = fdaAddressOf(low);
-        }
-        _wires.push_back(
-            {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
-    }
-    bool isTaken(std::uint32_t fdaAddress) const {
-        const auto has = [&](const auto& value) { return value.first == fdaAddress; };
-        return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
-               std::ranges::any_of(_wiring.published(), has) ||
-               std::ranges::count(_wires, fdaAddress,
-                                  [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
-    }
-
-    /// The publisher has two addresses: the VCR keeps the one that it has.
-    void planSubscription(const Strategy::Subscription& subscription, const Source& source) {
-        const LinkObject link{.localIndex = indexOf(subscription.input),
-                              .remoteIndex = source.index,
-                              .service = LinkService::Subscriber,
-                              .staleCountLimit = subscription.staleLimit};
-        hse::SHseVcrEntry vcr = vcrOf(hse::VcrKind::LocalSubscriber, source.fdaAddress);
-        const hse::IpField present = _wiring.carrierOf(link).RemoteAddress;
-        vcr.RemoteAddress =
-            fieldOf(source.addresses[present == fieldOf(source.addresses[1]) ? 1 : 0]);
-        _wires.push_back({.line = subscription.line, .link = link, .vcr = vcr});
-    }
-
-    void put(const Wire& wire) {
-        if (wire.line == 0)
-            return _wiring.put(wire);
-        const std::uint32_t input = inputOf(wire.link);
-        if (isRunning(input) && !_wiring.sourceOf(input))
-            tell(_application.nameOf(input) + " gets a source");
-        forLine(wire.line, [&] { _wiring.put(wire); });
-    }
-
     // --- settings --------------------------------------------------------------------------------
 
     std::uint32_t macrocycle() const { return _strategy.macrocycle * TICKS_PER_MS; }
@@ -565,32 +372,31 @@ private:
     /// ones.
     void compareSettings() {
         for (Place& place : _places) {
-            if (!place.block || place.settings)
+            if (!place.block || place.plan)
                 continue;
             place.before = readModes(_session, *place.block);
             const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
             if (place.isNew && former != _others.end())
                 place.former = &*former;
-            place.settings.emplace(
+            place.plan.emplace(
                 compare(_site, *place.wanted, *place.block, place.isNew, place.former));
             if (!place.isNew)
                 keepTemperature(_site, *place.block);
         }
         std::string unnamed;
         for (const Place& place : _places)
-            unnamed += place.settings ? place.settings->unnamed : "";
+            unnamed += place.plan ? place.plan->unnamed : "";
         if (!unnamed.empty())
             throw Failure("terminals get other tags, and need lines for what they have otherwise "
                           "than new ones: " +
                           unnamed.substr(2));
     }
 
-    /// A block gets its tag before it gets what comes with that. So the next download knows whose
-    /// values it may have, when this one is broken off.
+    /// The tool names the values that change behind the block's new tag.
     void write(Place& place) {
         rename(place);
         if (!place.written)
-            place.written.emplace(hsehost::write(*place.settings));
+            place.written.emplace(hsehost::write(*place.plan));
     }
 
     /// The journal lets them run again before it takes back what was changed earlier.
@@ -612,7 +418,7 @@ private:
                 continue;
             const bool goOn = (place.isNew || !keepModules(_site, *place.block, *place.wanted)) &&
                               _schedule.runs();
-            place.written.emplace(hsehost::write(*place.settings));
+            place.written.emplace(hsehost::write(*place.plan));
             writeModes(*place.written);
             if (!goOn || _schedule.runs())
                 continue;
@@ -624,15 +430,15 @@ private:
     /// Another sensor brings its own units, so the block that reads it is changed at rest, too.
     bool isChangedAtRest(const Place& place) const {
         const std::uint16_t channel = place.wanted->channel.value_or(0);
-        return place.settings->needsRest || std::ranges::any_of(_places, [&](const Place& other) {
-                   return measuresTemperatures(*other.block->type) && other.settings->needsRest &&
+        return place.plan->needsRest || std::ranges::any_of(_places, [&](const Place& other) {
+                   return measuresTemperatures(*other.block->type) && other.plan->needsRest &&
                           shareModule(channel, other.wanted->channel.value_or(0));
                });
     }
 
     /// Whether new blocks need points of a loop that the block gets at rest.
     bool isAwaited(const Place& place) const {
-        return hasLoop(*place.wanted->type) && place.settings->needsRest &&
+        return hasLoop(*place.wanted->type) && place.plan->needsRest &&
                std::ranges::any_of(_places, [&](const Place& other) {
                    return other.isNew && shareGroup(place.wanted->channel.value_or(0),
                                                     other.wanted->channel.value_or(0));
@@ -647,13 +453,7 @@ private:
         });
     }
 
-    // --- the start -------------------------------------------------------------------------------
-
-    /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
-    /// new ones may have: their last values count for five macrocycles.
-    static bool runsOn(const Block& leaving) {
-        return leaving.type->blockClass != blocks::BlockClass::FBIo;
-    }
+    // --- the schedule, and the end ---------------------------------------------------------------
 
     /// Answers whether it is another schedule.
     bool loadSchedule(const std::vector<Block>& leaving) {
@@ -682,228 +482,6 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// While the blocks stand still for a setting, all switches change with that, or none. A number
-    /// from a block that has rested may have another scale now: where it is to go, it goes before
-    /// the blocks run. A formula whose lines wait keeps the source if only the terminal changes.
-    void changeAtOnce() {
-        const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
-        for (const Wire& wire : _wires)
-            if (isForSwitches && wire.isLate)
-                put(wire);
-        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
-            const auto isOfRested = [&](const Place& place) {
-                return place.block->has(link.localIndex) &&
-                       _notes.stateOf(*place.block) == State::Resting &&
-                       (place.settings->changesOutput || !waitingFormulaWith(inputOf(link)));
-            };
-            const std::uint32_t input = inputOf(link);
-            return _application.owner(input) && isDiscrete(input)
-                       ? isForSwitches
-                       : std::ranges::any_of(_places, isOfRested);
-        });
-        for (Place& place : _places)
-            if (isForSwitches)
-                writeInputs(*place.written);
-    }
-
-    /// Whether an input is one of a gate that asks how many of its conditions are on.
-    bool isCounted(std::uint32_t input) {
-        const Block* const gate = _application.owner(input);
-        const std::uint16_t type = gate ? gate->type->indexOf(blocks::names::COMB_TYPE) : 0;
-        return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
-    }
-
-    /// What a block misses for a moment when the wire comes: nothing (0), a source that goes (1),
-    /// or one that comes to another of its inputs (2). Where sources are counted, none may be there
-    /// twice instead.
-    int lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const {
-        const std::uint32_t input = inputOf(wire.link);
-        const Block& block = *_application.owner(input);
-        const auto isToOther = [&](const LinkObject& source, const LinkObject& link) {
-            return sourceIn(link) == sourceIn(source) && inputOf(link) != input &&
-                   block.has(inputOf(link));
-        };
-        const auto hasTwice = [&](const LinkObject& source) {
-            return std::ranges::any_of(_wiring.links(), [&](const auto& present) {
-                return isToOther(source, present.second);
-            });
-        };
-        if (areCounted)
-            return hasTwice(wire.link) ? 1 : 0;
-        const LinkObject* const leaving = _wiring.sourceOf(input);
-        if (!leaving || hasTwice(*leaving))
-            return 0;
-        const auto bringsIt = [&](const Wire* other) { return isToOther(*leaving, other->link); };
-        return std::ranges::any_of(due, bringsIt) ? 2 : 1;
-    }
-
-    static bool hasWaitingFormula(const Place& place) {
-        return place.settings && place.settings->hasWaitingFormula();
-    }
-    /// The place of a waiting formula that has the input or output; or null.
-    Place* waitingFormulaWith(std::uint32_t index) {
-        const auto place = std::ranges::find_if(_places, [index](const Place& one) {
-            return hasWaitingFormula(one) && one.block->has(index);
-        });
-        return place == _places.end() ? nullptr : &*place;
-    }
-
-    /// The blocks that read a value which is on another scale behind a rest, or turned, and
-    /// formulas that drive one. Why a block rests since a broken download, nobody knows.
-    std::set<std::uint32_t> boundToRest() {
-        std::set<std::uint32_t> changed;
-        for (const Place& place : _places)
-            if (place.settings->changesOutput ||
-                (_notes.stateOf(*place.block) == State::Resting && !place.settings->needsRest))
-                changed.insert(place.block->index);
-        std::set<std::uint32_t> bound = withDownstream(changed, [this](const Wire& wire) {
-            return _wiring.has(wire) && !waitingFormulaWith(wire.link.localIndex);
-        });
-        for (const Wire& wire : _wires)
-            if (const Block* const driven = _application.owner(inputOf(wire.link));
-                driven && changed.contains(driven->index))
-                if (const Place* const formula = waitingFormulaWith(wire.link.localIndex))
-                    bound.insert(formula->block->index);
-        return bound;
-    }
-
-    /// While all blocks stand still, the formulas that get a source only later, and all that are
-    /// linked with one. Their lines wait as well, unless they are bound to the rest.
-    std::set<std::uint32_t> lateFormulas() {
-        std::set<std::uint32_t> late;
-        if (_schedule.runs() || canSwitchAtRest())
-            return late;
-        for (const Wire& wire : _wires)
-            if (const Place* const formula = waitingFormulaWith(inputOf(wire.link));
-                formula && !_wiring.has(wire))
-                late.insert(formula->block->index);
-        for (std::size_t known = 0; known != late.size();) {
-            known = late.size();
-            const std::set<std::uint32_t> behind = withDownstream(late);
-            for (const Place& place : _places)
-                if (const std::uint32_t index = place.block->index;
-                    hasWaitingFormula(place) &&
-                    (behind.contains(index) ||
-                     std::ranges::any_of(withDownstream({index}),
-                                         [&](std::uint32_t fed) { return late.contains(fed); })))
-                    late.insert(index);
-        }
-        if (!late.empty())
-            for (const std::uint32_t index : boundToRest())
-                late.erase(index);
-        return late;
-    }
-
-    /// One that feeds another comes first, and has computed before that changes. Each stands still
-    /// while sources take the places of others, so that its lines fit them.
-    void changeFormulas() {
-        const std::set<std::uint32_t> late = lateFormulas();
-        std::set<const Place*> begun;
-        const std::function<void(Place&)> change = [&](Place& place) {
-            if (!hasWaitingFormula(place) || late.contains(place.block->index) ||
-                !begun.insert(&place).second)
-                return;
-            bool isFed = false;
-            for (const Wire& wire : _wires)
-                if (Place* const source = waitingFormulaWith(wire.link.localIndex);
-                    source && source != &place && place.block->has(inputOf(wire.link))) {
-                    change(*source);
-                    isFed = true;
-                }
-            if (_schedule.runs()) {
-                _handover.awaitSources(*place.block, isFed);
-                for (const Wire& wire : _wires)
-                    if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
-                        stopFormula(*place.settings);
-                        put(wire);
-                    }
-            }
-            writeFormula(*place.written);
-        };
-        std::ranges::for_each(_places, change);
-    }
-
-    /// The blocks, and all that go by them, as far as the wires lead.
-    std::set<std::uint32_t> withDownstream(
-        std::set<std::uint32_t> behind,
-        const std::function<bool(const Wire&)>& leads = [](const Wire&) { return true; }) const {
-        for (std::size_t known = 0; known != behind.size();) {
-            known = behind.size();
-            for (const Wire& wire : _wires) {
-                const Block* const source = _application.owner(wire.link.localIndex);
-                const Block* const fed = _application.owner(inputOf(wire.link));
-                if (source && fed && behind.contains(source->index) && leads(wire))
-                    behind.insert(fed->index);
-            }
-        }
-        return behind;
-    }
-
-    void putOneByOne(std::vector<const Wire*>& due) {
-        while (!due.empty()) { // one block after the other
-            const std::uint32_t first = inputOf(due.front()->link);
-            const Block& block = *_application.owner(first);
-            const bool areCounted = isCounted(first);
-            const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
-                return block.has(inputOf(wire->link)) ? lossBy(*wire, due, areCounted) : INT_MAX;
-            });
-            put(**next);
-            due.erase(next);
-        }
-    }
-
-    /// What is to go goes first: of two contactors only one may be on. But a block that also gets
-    /// sources keeps the others until these have come. With the old and the new conditions
-    /// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-    /// neither file starts. So a formula gets its lines in between, and what it is to drive comes
-    /// behind that. But what it drives, and will through another block, has that block before.
-    void changeSources() {
-        for (Place& place : _places)
-            if (place.isNew)
-                note(*place.written);
-        std::vector<const Wire*> due;
-        for (const Wire& wire : _wires)
-            if (const std::uint32_t input = inputOf(wire.link);
-                wire.isLate && !_wiring.has(wire) &&
-                !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
-                due.push_back(&wire);
-        _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
-            const Block* const block = _application.owner(inputOf(link));
-            const auto isOfBlock = [block](const Wire* wire) {
-                return block && block->has(inputOf(wire->link));
-            };
-            return !waitingFormulaWith(inputOf(link)) &&
-                   (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
-        });
-        std::set<std::uint32_t> behind;
-        for (const Place& place : _places)
-            if (hasWaitingFormula(place))
-                behind.insert(place.block->index);
-        behind = withDownstream(behind);
-        const auto comesBehind = [&](const Wire* wire) {
-            const std::uint32_t input = inputOf(wire->link);
-            const Block* const source = _application.owner(wire->link.localIndex);
-            if (!source || !behind.contains(source->index) || waitingFormulaWith(input))
-                return false;
-            const LinkObject* const present = _wiring.sourceOf(input);
-            const Block* const before = present ? _application.owner(present->localIndex) : nullptr;
-            return !before || !behind.contains(before->index) ||
-                   !withDownstream({before->index}).contains(source->index);
-        };
-        const auto first = std::ranges::stable_partition(due, std::not_fn(comesBehind)).begin();
-        std::vector<const Wire*> last(first, due.end());
-        due.erase(first, due.end());
-        putOneByOne(due);
-        changeFormulas();
-        if (!last.empty())
-            _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
-        putOneByOne(last);
-        _wiring.keepOnly(_wires, _others);
-        for (Place& place : _places)
-            writeInputs(*place.written);
-        _handover.release();
-    }
-
     /// Ends the announcement last: each write to the rest of the module's configuration begins it.
     void cleanUp() {
         if (!_others.empty()) {
@@ -924,9 +502,9 @@ private:
     /// types begin in Auto.
     std::string obstacleTo(const Place& place) {
         const Block& block = *place.block;
-        if (!place.settings->mode() && readModes(_session, block).target == blocks::OOS)
+        if (!place.plan->mode() && readModes(_session, block).target == blocks::OOS)
             return "it has no line for MODE_BLK.TARGET";
-        if (place.settings->target() == blocks::OOS)
+        if (place.plan->target() == blocks::OOS)
             return "";
         if (block.type->indexOf(blocks::names::CHANNEL) != 0 && channelOf(_session, block) == 0)
             return "CHANNEL = 0 is no terminal";
@@ -966,6 +544,8 @@ private:
     std::vector<Wire> _wires;
     Handover _handover{_site, _strategy, _places, _wires};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
+    Rewiring _rewiring{_site,    _wiring, _schedule, _handover, _strategy,
+                       _sources, _places, _others,   _wires};
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {

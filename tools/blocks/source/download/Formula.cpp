@@ -109,7 +109,7 @@ void writeFormula(Plan& plan, const std::function<void(Line&)>& write) {
         if (!runsFormula(plan))
             throw Failure(plan.block.tag + ": its formula does not start");
     }
-    plan.formula = Plan::Formula::Settled;
+    plan.formula = Plan::Formula::Done;
 }
 
 } // namespace hsehost

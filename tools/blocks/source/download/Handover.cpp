@@ -113,7 +113,7 @@ const Wire* Handover::wireTo(std::uint32_t input) const {
     return wire == _wires.end() ? nullptr : &*wire;
 }
 
-bool Handover::isFedAnew(std::uint32_t input) const {
+bool Handover::isFedLate(std::uint32_t input) const {
     const Wire* const wire = wireTo(input);
     return wire && wire->isLate;
 }
@@ -173,13 +173,13 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
 /// controller is, and else from the file or the one of another type in whose place it is.
 bool Handover::hasSetpoint(const Place& place) const {
     const Wire* const cascade = wireTo(place.block->objectOf("CAS_IN").index);
-    if (cascade && (place.settings->target() & CAS)) {
+    if (cascade && (place.plan->target() & CAS)) {
         const std::uint32_t told = place.block->objectOf("BKCAL_OUT").index;
         return cascade->link.service != LinkService::Local ||
                wasSetpoint(cascade->link.localIndex) ||
                std::ranges::none_of(_wires, [&](auto& one) { return one.link.localIndex == told; });
     }
-    return (place.former && !awaitsMeasurement(*place.former)) || place.settings->hasSetpoint();
+    return (place.former && !awaitsMeasurement(*place.former)) || place.plan->hasSetpoint();
 }
 
 /// Whether a new controller has no setpoint yet, and waits for its first measured value.
@@ -192,7 +192,7 @@ bool Handover::awaitsMeasurement(const Block& block) const {
 bool Handover::isOfOtherLoop(const Strategy::End& input) const {
     const Block& block = *_places[input.block].block;
     const std::uint16_t told = block.type->indexOf(BKCAL_IN);
-    return input.item.parameter->name == IN && told != 0 && isFedAnew(block.index + told);
+    return input.item.parameter->name == IN && told != 0 && isFedLate(block.index + told);
 }
 
 /// The inputs by which outputs of the rack and the ladder go, perhaps through blocks that compute.
@@ -230,11 +230,10 @@ bool Handover::drivesNothing(const Strategy::End& input) const {
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links)
         if (drivesNothing(input)) // its motor is to stand
-            _firstValues.emplace(
-                indexOf(input),
-                Buffer{blocks::GOOD, _places[input.block].settings->invertsOutput()});
+            _firstValues.emplace(indexOf(input),
+                                 Buffer{blocks::GOOD, _places[input.block].plan->invertsOutput()});
     for (const Place& place : _places)
-        if (const auto setpoint = place.settings->turnedSetpoint())
+        if (const auto setpoint = place.plan->turnedSetpoint())
             _firstValues.emplace(place.block->index + place.block->type->indexOf(CAS_IN_D),
                                  Buffer{blocks::GOOD, *setpoint});
     // Of several inputs behind a new output one by which the plant goes comes first, and of those a
@@ -360,13 +359,12 @@ bool Handover::isDelayInLink(const Block& delay) const {
 }
 
 void Handover::prepareStart() {
-    for (const auto& [wanted, block, isNew, former, before, settings, written] : _places) {
+    for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
         if (!isNew)
             continue;
         // Until now, its limits were those of any new block.
         if (const auto setpoint = _firstValues.find(block->index + block->type->indexOf(SP));
-            drivesOutputs(*block->type) && setpoint != _firstValues.end() &&
-            !settings->hasSetpoint())
+            drivesOutputs(*block->type) && setpoint != _firstValues.end() && !plan->hasSetpoint())
             _site.session.write(application(setpoint->first, VALUE),
                                 Bytes(setpoint->second).subspan(1));
         if (const auto time = block->type->indexOf(
@@ -378,7 +376,7 @@ void Handover::prepareStart() {
         }
         if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
             if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
-                first != 0 || settings->hasSetpoint())
+                first != 0 || plan->hasSetpoint())
                 _setpoints.emplace(block->index, first);
     }
 }
@@ -497,7 +495,7 @@ bool Handover::isLeftBySplitter(const Place& place) const {
 /// It does while the block that it drives does not follow it.
 bool Handover::rests(const Place& place) const {
     return !place.isNew &&
-           (place.settings->needsRest || _site.notes.stateOf(*place.block) == State::Resting);
+           (place.plan->needsRest || _site.notes.stateOf(*place.block) == State::Resting);
 }
 
 /// It also leads through blocks that only compute.
@@ -527,7 +525,7 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
 /// the same driver, which has to begin where the plant is. The driver waits too if nothing else
 /// keeps it in Cas. A discrete cascade has no handshake: its block can follow another source at
 /// once, and has to obey.
-void Handover::plan() {
+void Handover::findWaiting() {
     std::map<const Place*, Way> ways;
     for (const Place& place : _places)
         if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
@@ -548,7 +546,7 @@ void Handover::plan() {
 
     const auto isResting = [this](const Place* driver) { return rests(*driver); };
     for (const auto& [place, way] : ways)
-        if (std::ranges::any_of(way.inputs, std::bind_front(&Handover::isFedAnew, this)) ||
+        if (std::ranges::any_of(way.inputs, std::bind_front(&Handover::isFedLate, this)) ||
             std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
             add(place);
     for (std::size_t next = 0; next < _waiting.size(); ++next)
@@ -567,8 +565,8 @@ void Handover::plan() {
     for (const Place& place : _places)
         if (const std::uint8_t mode = place.before.actual;
             (mode & (AUTO | CAS | blocks::RCAS)) &&
-            (place.settings->needsRest || (mode != AUTO && !isFree(&place))))
-            requireRoom(*place.settings);
+            (place.plan->needsRest || (mode != AUTO && !isFree(&place))))
+            requireRoom(*place.plan);
 }
 
 /// The controllers first, before their setpoints can move.
@@ -706,7 +704,7 @@ void Handover::releaseToAuto(const Block& block) {
         return _site.session.read<befloat>(block.objectOf(name)).get();
     };
     if (std::isnan(_site.notes.setpointOf(block).get())) {
-        const std::uint8_t target = placeOf(block.index)->settings->target();
+        const std::uint8_t target = placeOf(block.index)->plan->target();
         const Buffer measured = _site.session.read(block.objectOf("IN"));
         // A person may have given it one since the last download.
         if (!isBad(measured) && (isNew(block.index) || (target & CAS) || valueOf("SP.VALUE") == 0))
@@ -828,7 +826,7 @@ void Handover::releaseControllers(bool isLast) {
         if (!isLast || !_site.notes.waitsFor(one))
             continue;
         const bool goesOnWaiting =
-            awaitsMeasurement(one) && !placeOf(one.index)->settings->hasSetpoint();
+            awaitsMeasurement(one) && !placeOf(one.index)->plan->hasSetpoint();
         tell(one.tag +
              (goesOnWaiting
                   ? " has no measured value to begin at: it waits in Man for another download"

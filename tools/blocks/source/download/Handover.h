@@ -6,7 +6,7 @@
 //                      there, if need be in another download (`releaseToAuto`)
 //     a valve, slave   in Cas waits in Auto where it is when its source changes, and has the blocks
 //                      upstream follow it. It returns when the new source has values: then the
-//                      handshake of the cascade begins where it is (`plan`, `release`)
+//                      handshake of the cascade begins where it is (`hold`, `release`)
 //     its driver       leaves Cas by that, and waits too: a cascade returns from the valves up
 //     a filter         between two of them is brought to where the lower one is (`bringAlong`)
 //     a controller     above them goes to IMan. Where its options let the setpoint follow the
@@ -27,7 +27,7 @@ struct Place {
     bool isNew = false;
     const Block* former = nullptr; ///< with its tag, whose place a new one takes; or null
     blocks::ModeBlock before{};    ///< of one that is not new
-    std::optional<Plan> settings = {};
+    std::optional<Plan> plan = {}; ///< what the download has to do in the block
     std::optional<Written> written = {};
 };
 
@@ -43,8 +43,8 @@ public:
              std::vector<Wire>& wires)
         : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
-    /// Whether an input gets another source.
-    bool isFedAnew(std::uint32_t input) const;
+    /// Whether the link to an input is a late one.
+    bool isFedLate(std::uint32_t input) const;
 
     /// Has new blocks begin where the plant is. Comes before any change to the running blocks, and
     /// before the file's starting values.
@@ -56,7 +56,7 @@ public:
     void prepareStart();
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
-    void plan();
+    void findWaiting();
     /// Has those blocks wait, and the controllers upstream.
     void hold();
     /// When the download has failed, before blocks go on that have rested: has the controllers wait

@@ -119,7 +119,7 @@ Duty dutyFor(const Plan& plan, const Line& line) {
         return Duty::Input;
     }
     if (plan.isInForce(line, present))
-        return isSettled(line.item) ? Duty::Keep : Duty::Leave;
+        return isSetByHosts(line.item) ? Duty::Keep : Duty::Leave;
     // A download that was broken off may have taken the channel for another block. Its note may be
     // gone by then, as the block was to go too.
     const bool hasGivenUp =
@@ -129,7 +129,7 @@ Duty dutyFor(const Plan& plan, const Line& line) {
         return Duty::Leave;
     }
     // Out of service for another line, the block would take what it has from elsewhere in its mode.
-    if (!isSettled(line.item) &&
+    if (!isSetByHosts(line.item) &&
         !Sample(*plan.block.type).isWrittenIn(line.item.relativeIndex, workingModeOf(plan))) {
         plan.tellLeft(line.item);
         return Duty::Leave;
@@ -142,7 +142,7 @@ void planRest(Plan& plan) {
     const std::uint8_t mode = blocks::singleMode(plan.modes().target);
     Sample sample(*plan.block.type);
     for (const Line& line : plan.lines) {
-        if (line.duty != Duty::Write || !isSettled(line.item) || mode == OOS ||
+        if (line.duty != Duty::Write || !isSetByHosts(line.item) || mode == OOS ||
             sample.isWrittenIn(line.item.relativeIndex, mode))
             continue;
         constexpr int INVERTING = blocks::IoOptions::INVERT | blocks::IoOptions::INCREASE_TO_CLOSE;

@@ -49,7 +49,7 @@ struct Plan : Site {
     bool inverts = false;
     /// A formula that computes has to wait with its lines until their sources have come, or all
     /// blocks stand still.
-    enum class Formula : std::uint8_t { Settled, Due, Waiting } formula = Formula::Settled;
+    enum class Formula : std::uint8_t { Done, Due, Waiting } formula = Formula::Done;
     bool willRunFormula = false; ///< when the download is done
     bool isKept = false;         ///< by the journal, and its changes are not told yet
     bool hasChanged = false;     ///< settings of its type's own

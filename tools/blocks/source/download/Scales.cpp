@@ -117,7 +117,7 @@ void requireLimits(const Plan& plan) {
     Samples samples(plan);
     for (const Line& line : plan.lines)
         if (const std::uint16_t index = line.item.relativeIndex;
-            line.duty != Duty::Leave && line.named != 0 && isSettled(line.item) &&
+            line.duty != Duty::Leave && line.named != 0 && isSetByHosts(line.item) &&
             line.item.element == 0 && !samples.present.isOutOfRange(index, line.value) &&
             samples.next.isOutOfRange(index, line.value))
             throw Failure(tools::atLine(line.line, plan.nameOf(line.item) + " = " +

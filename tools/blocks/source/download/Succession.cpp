@@ -51,7 +51,7 @@ std::vector<Legacy> legaciesOf(const Block& before, Plan& plan) {
             continue;
         const bool isWrittenInput = parameter->role == blocks::Role::Input &&
                                     !plan.wiring.sourceOf(before.objectOf(*former).index);
-        if (isValue || isSettled(item) || isWrittenInput)
+        if (isValue || isSetByHosts(item) || isWrittenInput)
             legacies.push_back({item, lastingValueOf(plan, before, *former), nullptr});
     }
     return legacies;

@@ -75,12 +75,12 @@ inline bool appliesModbus(const Item& item) {
     return isOne(item, blocks::names::ON_APPLY);
 }
 /// Whether the parameter changes only when a host writes it.
-inline bool isSettled(const Item& item) {
+inline bool isSetByHosts(const Item& item) {
     return item.parameter->isStatic && !appliesModbus(item);
 }
 /// Whether a block takes it only out of service, as it says what its other values mean.
 inline bool isMeaning(Sample& sample, const Item& item) {
-    return isSettled(item) && !isBinding(item) && !declaresModules(*item.parameter) &&
+    return isSetByHosts(item) && !isBinding(item) && !declaresModules(*item.parameter) &&
            !sample.isWrittenIn(item.relativeIndex, blocks::AUTO);
 }
 inline bool isController(const blocks::BlockType& type) {

@@ -59,7 +59,7 @@ bool send(Plan& plan, Line& line) {
                 plan.notes.changeSetpoint(block, line.value);
             return true;
         } catch (Refusal& refusal) {
-            if (!plan.isNew && !isSettled(line.item) && refusal.is(blocks::WRITE_WRONG_MODE)) {
+            if (!plan.isNew && !isSetByHosts(line.item) && refusal.is(blocks::WRITE_WRONG_MODE)) {
                 plan.tellLeft(line.item); // a setpoint may have a cascade by now
                 return false;
             }
@@ -84,7 +84,7 @@ void check(const Plan& plan, const Line& line) {
     const bool isPartlyOwn = // a host can write only a part of it
         line.item.element == 0 && isOne(line.item, ALARM_SUM, BLOCK);
     const std::string text = outcomeOf(plan.nameOf(line.item), line.item, present, line.value);
-    if (isSettled(line.item) && !isPartlyOwn)
+    if (isSetByHosts(line.item) && !isPartlyOwn)
         throw Failure(text);
     tell(text);
 }
@@ -99,9 +99,10 @@ bool write(Plan& plan, Line& line, bool isAgain) {
     }
     if (isBinding(line.item) || declaresModules(*line.item.parameter))
         plan.announce();
-    if (send(plan, line) && (isAgain || !isSettled(line.item)))
+    if (send(plan, line) && (isAgain || !isSetByHosts(line.item)))
         check(plan, line);
-    plan.hasChanged |= isSettled(line.item) && line.item.relativeIndex >= blocks::COMMON_PARAMETERS;
+    plan.hasChanged |=
+        isSetByHosts(line.item) && line.item.relativeIndex >= blocks::COMMON_PARAMETERS;
     return true;
 }
 
@@ -110,11 +111,11 @@ void tellEffects(Plan& plan) {
     if (!std::exchange(plan.isKept, false))
         return;
     const Block& block = plan.block;
-    for (const auto& [place, before, after] : plan.journal.settle(block)) {
+    for (const auto& [place, before, after] : plan.journal.close(block)) {
         const auto index = static_cast<std::uint16_t>(place.index - block.index);
         const auto isIt = [index](const Item& one) { return one.relativeIndex == index; };
         const Item item{block.type->find(index), index, static_cast<std::uint8_t>(place.element)};
-        if (block.has(place.index) && item.parameter && isSettled(item) && !isMode(item) &&
+        if (block.has(place.index) && item.parameter && isSetByHosts(item) && !isMode(item) &&
             std::ranges::none_of(plan.lines, isIt, &Line::item))
             plan.tellChange(item, before, after);
     }
@@ -223,7 +224,7 @@ Written write(Plan& plan) {
     bool hasWritten = true;
     for (int pass = 0; pass < PASSES && std::exchange(hasWritten, false); ++pass)
         for (Line& line : plan.lines) {
-            const bool isDue = pass > 0 ? isSettled(line.item) && line.duty <= Duty::Keep
+            const bool isDue = pass > 0 ? isSetByHosts(line.item) && line.duty <= Duty::Keep
                                         : line.duty == Duty::Write ||
                                               (line.duty == Duty::Keep && isBinding(line.item));
             if (isDue && !isOfFormula(line.item) && !startsFormula(line.item) &&
@@ -289,7 +290,7 @@ void tellOthers(const Written& block) {
             tell(plan.nameOf(left.item) + wordsFor(left.item, found));
         }
     for (const Line& line : plan.lines)
-        if ((line.duty == Duty::Write || line.duty == Duty::Last) && isSettled(line.item))
+        if ((line.duty == Duty::Write || line.duty == Duty::Last) && isSetByHosts(line.item))
             plan.tellDifference(line);
 }
 

@@ -41,7 +41,7 @@ void Journal::writeTarget(const Block& block, std::uint8_t mode) {
     write(block, block.variable("MODE_BLK.TARGET"), joined(blocks::bits8{mode}));
 }
 
-std::vector<Journal::Change> Journal::settle(const Block& block) {
+std::vector<Journal::Change> Journal::close(const Block& block) {
     std::vector<Change> changes;
     for (Value& value : _values)
         if (value.block.index == block.index) {

@@ -37,7 +37,7 @@ public:
     };
     /// Comes behind the last value that is written to a block that was kept: what differs later is
     /// another host's. Answers what has changed there.
-    std::vector<Change> settle(const Block& block);
+    std::vector<Change> close(const Block& block);
 
     /// Takes all changes back, the last one first. Answers whether the module let it. When the
     /// module falls silent, the next call goes on.

@@ -8,15 +8,6 @@ namespace {
 constexpr unsigned SUM_BITS = 24;
 constexpr std::uint32_t SUM = (1 << SUM_BITS) - 1;
 
-/// The check sum of a line in a note. It is never 0, which stands for no line.
-std::uint32_t sumOf(const Strategy::Setting& setting) {
-    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
-    const std::array<std::uint8_t, 1> elements{element};
-    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
-                                Bytes(setting.value).first(setting.named));
-    return std::max(crc32_buffer_update(bytes.data(), bytes.size(), 0) & SUM, 1u);
-}
-
 /// Stands for all lines of the parameter while a download changes it.
 std::uint32_t markOf(const Item& item) {
     return sumOf({0, {item.parameter, item.relativeIndex, 0, item.ordinal}, {}});
@@ -46,6 +37,14 @@ std::uint32_t placeOfLines(const Block& block) {
 }
 
 } // namespace
+
+std::uint32_t sumOf(const Strategy::Setting& setting) {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    const std::array<std::uint8_t, 1> elements{element};
+    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
+                                Bytes(setting.value).first(setting.named));
+    return std::max(crc32_buffer_update(bytes.data(), bytes.size(), 0) & SUM, 1u);
+}
 
 /// The mark is a value that the module loses when all blocks return to their defaults. The notes,
 /// and the links beside them, outlive that.

@@ -7,14 +7,20 @@
 
 namespace hsehost {
 
-/// What a download does with a block.
+/// What a download does with a block. The number stays in the module: the next tool, of whatever
+/// version, reads it there.
 enum class State : std::uint8_t {
-    Unknown,  ///< no download has had the block yet
-    Settled,  ///< nothing: it works as its file and its operators say
-    HalfMade, ///< it is new, and has no values yet that a running block could follow
-    Resting,  ///< it is out of service for its settings
-    Waiting,  ///< it is one mode lower than it has been, until its cascade is whole again
+    Unknown = 0,  ///< no download has had the block yet
+    Settled = 1,  ///< nothing: it works as its file and its operators say
+    HalfMade = 2, ///< it is new, and has no values yet that a running block could follow
+    Resting = 3,  ///< it is out of service for its settings
+    Waiting = 4,  ///< it is one mode lower than it has been, until its cascade is whole again
 };
+
+/// The check sum by which a note knows a line. It is never 0, which stands for no line. It stays in
+/// the module, too: with another one, each line would be new to the next tool, and would undo what
+/// operators have set.
+std::uint32_t sumOf(const Strategy::Setting& setting);
 
 /// A block in Cas waits in Auto, and one in Auto in Man. Cas beside that has no effect, but tells
 /// it from the Man of a person who wants the controller there.

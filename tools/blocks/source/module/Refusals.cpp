@@ -4,6 +4,7 @@
 #include "text/Bindings.h"
 #include <blocks/names/Common.h>
 #include <rackio/ModuleAreas.h>
+#include <rackio/Temperature.h>
 
 namespace hsehost {
 namespace {
@@ -57,6 +58,27 @@ std::string reasonOfChannel(Session& session, const Application& all, const Bloc
            " blocks, or another block or the ladder has it";
 }
 
+/// Why an input or output refuses the scale of its signal, or of its sensor.
+std::string reasonOfScale(Session& session, const Application& all, const Variable& variable,
+                          std::uint16_t units) {
+    const auto channelOf = [&](const Block& block) {
+        return session.read<be16>(block.objectOf("CHANNEL")).get();
+    };
+    const std::uint16_t channel = channelOf(*all.owner(variable.object.index));
+    const std::string name = "SENSOR_TYPE_" + std::to_string(IOChannel(channel).point);
+    for (const Block& other : all.blocks())
+        if (measuresTemperatures(*other.type) && shareModule(channelOf(other), channel))
+            if (const TempSensor* const sensor =
+                    findTempSensor(session.read<std::uint8_t>(other.objectOf(name))))
+                return "the sensor's scale is " +
+                       textOf(*variable.item,
+                              bytesOf(blocks::Scale{sensor->limits.high, sensor->limits.low,
+                                                    sensor->unit, 2}));
+    return units == MILLIAMPERE || units == VOLT
+               ? ""
+               : "its units are those of the signal: 1211 for mA, 1240 for V";
+}
+
 /// Why a block refuses a value; empty where the module shows no reason.
 std::string reasonFor(Session& session, const Application& all, const Variable& variable,
                       const Buffer& value) {
@@ -69,9 +91,7 @@ std::string reasonFor(Session& session, const Application& all, const Variable& 
     if (declaresModules(parameter))
         return reasonOfTypes(session, block, value);
     if (parameter.name == XD_SCALE && variable.item->element == 0)
-        if (const std::uint16_t units = answered<blocks::Scale>(value).units;
-            units != MILLIAMPERE && units != VOLT)
-            return "its units are those of the signal: 1211 for mA, 1240 for V";
+        return reasonOfScale(session, all, variable, answered<blocks::Scale>(value).units);
     const auto isItsLink = [&](const auto& link) {
         return inputOf(link.second) == variable.object.index;
     };

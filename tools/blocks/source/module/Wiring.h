@@ -18,7 +18,9 @@ struct Wire {
     int line = 0; ///< of the file; 0 for what every module has
     LinkObject link;
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
-    bool isLate = false;        ///< gives a running block another source
+    /// Comes when there is no way back any more: it gives a running block another source, or a new
+    /// one, which has a first value there until then.
+    bool isLate = false;
 };
 
 /// The FDA addresses of values for other modules, each with the output's index.

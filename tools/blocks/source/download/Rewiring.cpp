@@ -1,0 +1,436 @@
+#include "download/Rewiring.h"
+
+#include "download/Formula.h"
+#include "text/Bindings.h"
+#include <APShell/BlockVfd.h>
+#include <Platform/Crc.h>
+#include <blocks/names/Logic.h>
+#include <tools/TextFile.h>
+
+#include <climits>
+
+namespace hsehost {
+namespace {
+
+using tools::forLine;
+
+hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
+    return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
+}
+
+} // namespace
+
+bool runsOn(const Block& leaving) {
+    return leaving.type->blockClass != blocks::BlockClass::FBIo;
+}
+
+bool hasWaitingFormula(const Place& place) {
+    return place.plan && place.plan->hasWaitingFormula();
+}
+
+// --- the links that the file wants ---------------------------------------------------------------
+
+/// 0 for a block that is not made yet.
+std::uint32_t Rewiring::indexOf(const Strategy::End& end) const {
+    const std::optional<Block>& block = _places[end.block].block;
+    return block ? block->objectOf(end.item).index : 0;
+}
+
+/// By the file's device index: in a pair, the ACTIVE may have the one behind it.
+std::uint32_t Rewiring::fdaAddressOf(std::uint16_t low) const {
+    return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | low;
+}
+
+void Rewiring::findWires() {
+    _wires.clear();
+    for (const auto& [line, output, input] : _strategy.links)
+        forLine(line, [&] {
+            _wires.push_back({.line = line,
+                              .link = {.localIndex = indexOf(output),
+                                       .remoteIndex = indexOf(input),
+                                       .service = LinkService::Local}});
+        });
+    for (const auto& [line, output] : _strategy.publications)
+        forLine(line, [&] { addPublication(line, output); });
+    for (std::size_t i = 0; i < _sources.size(); ++i)
+        forLine(_strategy.subscriptions[i].line,
+                [&] { addSubscription(_strategy.subscriptions[i], _sources[i]); });
+    // Without a local index the link is for all alerts.
+    _wires.push_back(
+        {.link = {.service = LinkService::Alert},
+         .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
+    for (Wire& wire : _wires)
+        wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
+}
+
+/// Whether an input belongs to a block that goes on with what it has had.
+bool Rewiring::isRunning(std::uint32_t input) const {
+    return std::ranges::any_of(_places, [input](const Place& place) {
+        return !place.isNew && place.block && place.block->has(input);
+    });
+}
+
+/// The address keeps its value for as long as the output is published. A new one follows from
+/// the names of device and output, so that nobody takes another value for that of a deleted
+/// block, or of a device that has had the index before.
+void Rewiring::addPublication(int line, const Strategy::End& output) {
+    const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
+    std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
+    if (address >> 16 != _strategy.deviceIndex) {
+        const std::string name =
+            _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
+        std::uint16_t low = CalculateCrc(name.data(), name.size());
+        while (low == 0 || isTaken(fdaAddressOf(low)))
+            ++low;
+        address = fdaAddressOf(low);
+    }
+    _wires.push_back(
+        {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
+}
+
+bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
+    const auto has = [&](const auto& value) { return value.first == fdaAddress; };
+    return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
+           std::ranges::any_of(_wiring.published(), has) ||
+           std::ranges::count(_wires, fdaAddress,
+                              [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
+}
+
+/// The publisher has two addresses: the VCR keeps the one that it has.
+void Rewiring::addSubscription(const Strategy::Subscription& subscription, const Source& source) {
+    const LinkObject link{.localIndex = indexOf(subscription.input),
+                          .remoteIndex = source.index,
+                          .service = LinkService::Subscriber,
+                          .staleCountLimit = subscription.staleLimit};
+    hse::SHseVcrEntry vcr = vcrOf(hse::VcrKind::LocalSubscriber, source.fdaAddress);
+    const hse::IpField present = _wiring.carrierOf(link).RemoteAddress;
+    vcr.RemoteAddress = fieldOf(source.addresses[present == fieldOf(source.addresses[1]) ? 1 : 0]);
+    _wires.push_back({.line = subscription.line, .link = link, .vcr = vcr});
+}
+
+// --- what may not come together ------------------------------------------------------------------
+
+/// Whether an input or output is on or off.
+bool Rewiring::isDiscrete(std::uint32_t index) const {
+    return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
+}
+
+/// Whether all switches can change while the blocks stand still: when no other link does, and
+/// all lead from blocks that are there to ones that run behind them. One that runs before goes
+/// by what has been until then, which only an output still tells.
+bool Rewiring::canSwitchAtRest() const {
+    const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
+    const auto startOf = [](const Place& place) { // of several at once, in the file's order
+        return std::pair(place.wanted->offset, place.wanted);
+    };
+    const auto comes = [&](const Strategy::End& input) {
+        return isNew(_places[input.block]) || _handover.isFedLate(indexOf(input));
+    };
+    return std::ranges::none_of(_strategy.subscriptions, comes, &Strategy::Subscription::input) &&
+           std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
+               const Place &source = _places[link.output.block], &fed = _places[link.input.block];
+               if (link.input.item.size() != sizeof(blocks::DiscreteStatus))
+                   return !comes(link.input);
+               return !isNew(source) && !isNew(fed) &&
+                      (drivesOutputs(*source.block->type) || startOf(source) < startOf(fed));
+           });
+}
+
+/// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
+/// value means does not change together with its ways. Nor does a measured one of a device that
+/// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
+/// has to hold it.
+void Rewiring::requireOrder() const {
+    if (!_schedule.runs() || canSwitchAtRest())
+        return;
+    std::vector<Block> leaving = _others;
+    std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
+        return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
+                   return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
+               });
+    });
+    const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
+    for (const auto& [index, link] : _wiring.links()) {
+        const std::uint32_t input = inputOf(link);
+        const bool isLost = std::ranges::count(unwanted, index) != 0;
+        const bool changes = isLost || _handover.isFedLate(input);
+        if (input == 0)
+            continue;
+        for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
+            if (!block || !(changes ? plan->changesMeaning : plan->inverts) ||
+                !(block->has(input) || block->has(link.localIndex)))
+                continue;
+            const std::uint32_t next = changes ? input : nextConditionBefore(input);
+            if (next == 0)
+                continue;
+            const bool hasOtherDevice =
+                wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
+            if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
+                throw Failure(_application.nameOf(next) + " would " +
+                              (isLost ? "lose its source" : "get another source") + ", and " +
+                              wanted->tag +
+                              " other settings for which it rests: put the outputs behind them "
+                              "in Man, and download one before the other");
+        }
+    }
+}
+
+/// An input that a switch comes to, of the same gate or of one before it, or 0. Until then the
+/// gates go by what they have.
+std::uint32_t Rewiring::nextConditionBefore(std::uint32_t input) const {
+    std::vector<const Block*> gates;
+    const auto add = [&](std::uint32_t index) {
+        const Block* const gate = _application.owner(index);
+        if (gate && gate->type->blockClass == blocks::BlockClass::FBFree &&
+            std::ranges::count(gates, gate) == 0)
+            gates.push_back(gate);
+    };
+    add(input);
+    if (const LinkObject* const source = _wiring.sourceOf(input))
+        add(source->localIndex);
+    for (std::size_t i = 0; i < gates.size(); ++i) {
+        const Block& gate = *gates[i];
+        for (const Wire& wire : _wires)
+            if (const std::uint32_t next = inputOf(wire.link);
+                wire.isLate && gate.has(next) && isDiscrete(next))
+                return next;
+        for (const auto& [index, link] : _wiring.links())
+            if (const std::uint32_t other = inputOf(link); gate.has(other) && isDiscrete(other))
+                add(link.localIndex);
+    }
+    return 0;
+}
+
+// --- formulas ------------------------------------------------------------------------------------
+
+/// The place of a waiting formula that has the input or output; or null.
+Place* Rewiring::waitingFormulaWith(std::uint32_t index) {
+    const auto place = std::ranges::find_if(_places, [index](const Place& one) {
+        return hasWaitingFormula(one) && one.block->has(index);
+    });
+    return place == _places.end() ? nullptr : &*place;
+}
+
+/// The blocks that read a value which is on another scale behind a rest, or turned, and
+/// formulas that drive one. Why a block rests since a broken download, nobody knows.
+std::set<std::uint32_t> Rewiring::boundToRest() {
+    std::set<std::uint32_t> changed;
+    for (const Place& place : _places)
+        if (place.plan->changesOutput ||
+            (_notes.stateOf(*place.block) == State::Resting && !place.plan->needsRest))
+            changed.insert(place.block->index);
+    std::set<std::uint32_t> bound = withDownstream(changed, [this](const Wire& wire) {
+        return _wiring.has(wire) && !waitingFormulaWith(wire.link.localIndex);
+    });
+    for (const Wire& wire : _wires)
+        if (const Block* const driven = _application.owner(inputOf(wire.link));
+            driven && changed.contains(driven->index))
+            if (const Place* const formula = waitingFormulaWith(wire.link.localIndex))
+                bound.insert(formula->block->index);
+    return bound;
+}
+
+/// While all blocks stand still, the formulas that get a source only later, and all that are
+/// linked with one. Their lines wait as well, unless they are bound to the rest.
+std::set<std::uint32_t> Rewiring::lateFormulas() {
+    std::set<std::uint32_t> late;
+    if (_schedule.runs() || canSwitchAtRest())
+        return late;
+    for (const Wire& wire : _wires)
+        if (const Place* const formula = waitingFormulaWith(inputOf(wire.link));
+            formula && !_wiring.has(wire))
+            late.insert(formula->block->index);
+    for (std::size_t known = 0; known != late.size();) {
+        known = late.size();
+        const std::set<std::uint32_t> behind = withDownstream(late);
+        for (const Place& place : _places)
+            if (const std::uint32_t index = place.block->index;
+                hasWaitingFormula(place) &&
+                (behind.contains(index) ||
+                 std::ranges::any_of(withDownstream({index}),
+                                     [&](std::uint32_t fed) { return late.contains(fed); })))
+                late.insert(index);
+    }
+    if (!late.empty())
+        for (const std::uint32_t index : boundToRest())
+            late.erase(index);
+    return late;
+}
+
+/// One that feeds another comes first, and has computed before that changes. Each stands still
+/// while sources take the places of others, so that its lines fit them.
+void Rewiring::changeFormulas() {
+    const std::set<std::uint32_t> late = lateFormulas();
+    std::set<const Place*> begun;
+    const std::function<void(Place&)> change = [&](Place& place) {
+        if (!hasWaitingFormula(place) || late.contains(place.block->index) ||
+            !begun.insert(&place).second)
+            return;
+        bool isFed = false;
+        for (const Wire& wire : _wires)
+            if (Place* const source = waitingFormulaWith(wire.link.localIndex);
+                source && source != &place && place.block->has(inputOf(wire.link))) {
+                change(*source);
+                isFed = true;
+            }
+        if (_schedule.runs()) {
+            _handover.awaitSources(*place.block, isFed);
+            for (const Wire& wire : _wires)
+                if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
+                    stopFormula(*place.plan);
+                    put(wire);
+                }
+        }
+        writeFormula(*place.written);
+    };
+    std::ranges::for_each(_places, change);
+}
+
+/// The blocks, and all that go by them, as far as the wires lead.
+std::set<std::uint32_t>
+Rewiring::withDownstream(std::set<std::uint32_t> behind,
+                         const std::function<bool(const Wire&)>& leads) const {
+    for (std::size_t known = 0; known != behind.size();) {
+        known = behind.size();
+        for (const Wire& wire : _wires) {
+            const Block* const source = _application.owner(wire.link.localIndex);
+            const Block* const fed = _application.owner(inputOf(wire.link));
+            if (source && fed && behind.contains(source->index) && leads(wire))
+                behind.insert(fed->index);
+        }
+    }
+    return behind;
+}
+
+// --- the change ----------------------------------------------------------------------------------
+
+void Rewiring::put(const Wire& wire) {
+    if (wire.line == 0)
+        return _wiring.put(wire);
+    const std::uint32_t input = inputOf(wire.link);
+    if (isRunning(input) && !_wiring.sourceOf(input))
+        tell(_application.nameOf(input) + " gets a source");
+    forLine(wire.line, [&] { _wiring.put(wire); });
+}
+
+/// While the blocks stand still for a setting, all switches change with that, or none. A number
+/// from a block that has rested may have another scale now: where it is to go, it goes before
+/// the blocks run. A formula whose lines wait keeps the source if only the terminal changes.
+void Rewiring::changeAtOnce() {
+    const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
+    for (const Wire& wire : _wires)
+        if (isForSwitches && wire.isLate)
+            put(wire);
+    _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
+        const auto isOfRested = [&](const Place& place) {
+            return place.block->has(link.localIndex) &&
+                   _notes.stateOf(*place.block) == State::Resting &&
+                   (place.plan->changesOutput || !waitingFormulaWith(inputOf(link)));
+        };
+        const std::uint32_t input = inputOf(link);
+        return _application.owner(input) && isDiscrete(input)
+                   ? isForSwitches
+                   : std::ranges::any_of(_places, isOfRested);
+    });
+    for (Place& place : _places)
+        if (isForSwitches)
+            writeInputs(*place.written);
+}
+
+/// Whether an input is one of a gate that asks how many of its conditions are on.
+bool Rewiring::isCounted(std::uint32_t input) const {
+    const Block* const gate = _application.owner(input);
+    const std::uint16_t type = gate ? gate->type->indexOf(blocks::names::COMB_TYPE) : 0;
+    return type != 0 && _session.read(application(gate->index + type)).at(0) > 1;
+}
+
+/// What a block misses for a moment when the wire comes: nothing (0), a source that goes (1),
+/// or one that comes to another of its inputs (2). Where sources are counted, none may be there
+/// twice instead.
+int Rewiring::lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const {
+    const std::uint32_t input = inputOf(wire.link);
+    const Block& block = *_application.owner(input);
+    const auto isToOther = [&](const LinkObject& source, const LinkObject& link) {
+        return sourceIn(link) == sourceIn(source) && inputOf(link) != input &&
+               block.has(inputOf(link));
+    };
+    const auto hasTwice = [&](const LinkObject& source) {
+        return std::ranges::any_of(_wiring.links(), [&](const auto& present) {
+            return isToOther(source, present.second);
+        });
+    };
+    if (areCounted)
+        return hasTwice(wire.link) ? 1 : 0;
+    const LinkObject* const leaving = _wiring.sourceOf(input);
+    if (!leaving || hasTwice(*leaving))
+        return 0;
+    const auto bringsIt = [&](const Wire* other) { return isToOther(*leaving, other->link); };
+    return std::ranges::any_of(due, bringsIt) ? 2 : 1;
+}
+
+void Rewiring::putOneByOne(std::vector<const Wire*>& due) {
+    while (!due.empty()) { // one block after the other
+        const std::uint32_t first = inputOf(due.front()->link);
+        const Block& block = *_application.owner(first);
+        const bool areCounted = isCounted(first);
+        const auto next = std::ranges::min_element(due, {}, [&](const Wire* wire) {
+            return block.has(inputOf(wire->link)) ? lossBy(*wire, due, areCounted) : INT_MAX;
+        });
+        put(**next);
+        due.erase(next);
+    }
+}
+
+/// What is to go goes first: of two contactors only one may be on. But a block that also gets
+/// sources keeps the others until these have come. With the old and the new conditions
+/// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
+/// neither file starts. So a formula gets its lines in between, and what it is to drive comes
+/// behind that. But what it drives, and will through another block, has that block before.
+void Rewiring::changeSources() {
+    for (Place& place : _places)
+        if (place.isNew)
+            note(*place.written);
+    std::vector<const Wire*> due;
+    for (const Wire& wire : _wires)
+        if (const std::uint32_t input = inputOf(wire.link);
+            wire.isLate && !_wiring.has(wire) &&
+            !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
+            due.push_back(&wire);
+    _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
+        const Block* const block = _application.owner(inputOf(link));
+        const auto isOfBlock = [block](const Wire* wire) {
+            return block && block->has(inputOf(wire->link));
+        };
+        return !waitingFormulaWith(inputOf(link)) &&
+               (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
+    });
+    std::set<std::uint32_t> behind;
+    for (const Place& place : _places)
+        if (hasWaitingFormula(place))
+            behind.insert(place.block->index);
+    behind = withDownstream(behind);
+    const auto comesBehind = [&](const Wire* wire) {
+        const std::uint32_t input = inputOf(wire->link);
+        const Block* const source = _application.owner(wire->link.localIndex);
+        if (!source || !behind.contains(source->index) || waitingFormulaWith(input))
+            return false;
+        const LinkObject* const present = _wiring.sourceOf(input);
+        const Block* const before = present ? _application.owner(present->localIndex) : nullptr;
+        return !before || !behind.contains(before->index) ||
+               !withDownstream({before->index}).contains(source->index);
+    };
+    const auto first = std::ranges::stable_partition(due, std::not_fn(comesBehind)).begin();
+    std::vector<const Wire*> last(first, due.end());
+    due.erase(first, due.end());
+    putOneByOne(due);
+    changeFormulas();
+    if (!last.empty())
+        _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
+    putOneByOne(last);
+    _wiring.keepOnly(_wires, _others);
+    for (Place& place : _places)
+        writeInputs(*place.written);
+    _handover.release();
+}
+
+} // namespace hsehost

@@ -1,0 +1,79 @@
+// The links of a running plant: which ones the file wants, what may not change together with them,
+// and in which order blocks get other sources, with the formulas in between. No output moves by an
+// input that misses one for a moment.
+#pragma once
+
+#include "download/Handover.h"
+#include "module/Neighbours.h"
+#include "module/Schedule.h"
+
+namespace hsehost {
+
+/// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
+/// new ones may have: their last values count for five macrocycles.
+bool runsOn(const Block& leaving);
+/// Whether a formula that computes waits for its lines.
+bool hasWaitingFormula(const Place& place);
+
+class Rewiring {
+public:
+    /// Makes `wires` those of the strategy: the other classes of a download read them there.
+    Rewiring(const Site& site, Wiring& wiring, const Schedule& schedule, Handover& handover,
+             const Strategy& strategy, const std::vector<Source>& sources,
+             std::vector<Place>& places, const std::vector<Block>& others, std::vector<Wire>& wires)
+        : _session(site.session), _application(site.application), _notes(site.notes),
+          _wiring(wiring), _schedule(schedule), _handover(handover), _strategy(strategy),
+          _sources(sources), _places(places), _others(others), _wires(wires) {}
+
+    /// Finds the links that the file wants. Those of new blocks have their ends when these are
+    /// made.
+    void findWires();
+    /// Fails when a setting and a link may not change with the same file.
+    void requireOrder() const;
+    void put(const Wire& wire);
+
+    /// Gives all formulas that have waited their lines, or while all blocks stand still, those that
+    /// need no source for them which comes later.
+    void changeFormulas();
+    /// Changes the links that do so before the next schedule runs.
+    void changeAtOnce();
+    /// Changes all others, when the new blocks have their first values.
+    void changeSources();
+
+private:
+    std::uint32_t indexOf(const Strategy::End& end) const;
+    std::uint32_t fdaAddressOf(std::uint16_t low) const;
+    bool isRunning(std::uint32_t input) const;
+    void addPublication(int line, const Strategy::End& output);
+    bool isTaken(std::uint32_t fdaAddress) const;
+    void addSubscription(const Strategy::Subscription& subscription, const Source& source);
+
+    bool isDiscrete(std::uint32_t index) const;
+    bool canSwitchAtRest() const;
+    std::uint32_t nextConditionBefore(std::uint32_t input) const;
+
+    Place* waitingFormulaWith(std::uint32_t index);
+    std::set<std::uint32_t> boundToRest();
+    std::set<std::uint32_t> lateFormulas();
+    std::set<std::uint32_t> withDownstream(
+        std::set<std::uint32_t> behind,
+        const std::function<bool(const Wire&)>& leads = [](const Wire&) { return true; }) const;
+
+    bool isCounted(std::uint32_t input) const;
+    int lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const;
+    void putOneByOne(std::vector<const Wire*>& due);
+
+    Session& _session;
+    const Application& _application;
+    const Notes& _notes;
+    Wiring& _wiring;
+    const Schedule& _schedule;
+    Handover& _handover;
+    const Strategy& _strategy;
+    const std::vector<Source>& _sources; ///< of the strategy's subscriptions
+    std::vector<Place>& _places;         ///< of the strategy's blocks
+    const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
+    std::vector<Wire>& _wires;
+};
+
+} // namespace hsehost
