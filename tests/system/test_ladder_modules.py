@@ -78,7 +78,8 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack set 1001 100C && qkrm-rack set 1218 12mA")
         self.run_project(f"""
             module 1.0 8Temp
-            channel 1 sensor=154 unit=F burnout=high scale=0..1000
+            channel 1 sensor=154 unit=F scale=0..1000
+            channel 2 burnout=low
             module 1.1 16Pul
             module 1.2 8HartIn scale=0..500 variables=0
             module 1.3 8HartOut scale=0..1000
@@ -88,7 +89,7 @@ class Modules(ExampleTest):
             LS2 = 1210
             LS3 = 1320
             FS3 = 0
-            _TEMP 0,1,{OUT},0,0; MOVFF 1,0
+            _TEMP 0,1,{OUT},0,0; MOVFF 1,0; MOVFF 2,4
             _ACC 0,1,1,2,2,3,1,3,4,5; MOVLF 4,1
             _AIh 0,1,{OUT},2,8; MOVFF 8,2; _AOh 0,1,{OUT},3,2,3""")
         self.await_number("qkrm-ladder read FS0", 212)
@@ -96,9 +97,11 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack attach 1328 VALVE")  # a module without devices gets no settings
         for loop, behaviour in ((1318, 1), (1328, 2)):
             self.await_number(f"qkrm-rack show | grep -o '{loop} .*behaviour [0-9]*'", behaviour)
-        self.shell("qkrm-rack set 1112 7p && qkrm-rack fault sensor 1001 on")
+        self.shell("qkrm-rack set 1112 7p")
+        self.shell("qkrm-rack fault sensor 1001 on && qkrm-rack fault sensor 1002 on")
         self.await_number("qkrm-ladder read FS1", 7)
         self.await_number("qkrm-ladder read FS0", 2250)
+        self.await_number("qkrm-ladder read FS4", -450)
         told = self.try_shell("qkrm-ladder download -", "module 1.3 8HartOut scale=0..1000\n_END").stderr
         self.assertIn("no instruction drives the module in slot 1.3 any more", told)
 

@@ -76,10 +76,11 @@ bool alarmsRest(std::uint8_t slot) {
     return block.type.alarmsRest(block);
 }
 
-/// An alarm that came and went before a host heard of it.
+/// An alarm that came and went before a host heard of it, and that none has to hear of.
 bool endedUnheard(const Alarm& alarm) {
-    return untold(alarm).message == AlertMessage::Cleared && !isHeldActive(alarm) &&
-           sAlertObj[objectFor(alarm.kind)].holder != &alarm;
+    const std::size_t number = objectFor(alarm.kind);
+    return untold(alarm).message == AlertMessage::Cleared && !endMatters(alarm, vcrs[number]) &&
+           sAlertObj[number].holder != &alarm;
 }
 
 // --- sending -------------------------------------------------------------------------------------

@@ -151,16 +151,29 @@ TEST_F(Alerts, WhatHappensBeforeTheConfirmationIsToldAfterIt) {
     EXPECT_EQ(analog(1100), "2 3 75");
 }
 
-TEST_F(Alerts, AnAlarmThatComesAndGoesWhileItWaitsIsReleasedAsClear) {
+TEST_F(Alerts, AnAlarmThatComesAndGoesWhileItWaitsIsToldIfAnOperatorHasToAcknowledgeIt) {
     ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
     measure(80);
     ASSERT_EQ(analog(), "2 3 80");
-    for (const float value : {95, 80}) {
-        measure(value);
-        RTOS_Sleep(1000);
-    }
-    EXPECT_EQ(application.read(at(PID, HI_HI_ALM)).substr(0, 4), "0101");
+    const auto comeAndGo = [&](const char* priority) {
+        set(PID, HI_HI_PRI, priority);
+        for (const float value : {95, 80}) {
+            measure(value);
+            RTOS_Sleep(1100);
+        }
+        return application.read(at(PID, HI_HI_ALM)).substr(0, 4);
+    };
+    EXPECT_EQ(comeAndGo("02"), "0101") << "which acknowledges itself";
+    EXPECT_EQ(comeAndGo("05"), "0202");
+    set(PID, HI_HI_ALM, "01", 1);
+    RTOS_Sleep(1100);
+    EXPECT_EQ(application.read(at(PID, HI_HI_ALM)).substr(0, 4), "0101") << "an operator has";
+
+    EXPECT_EQ(comeAndGo("05"), "0202");
     EXPECT_EQ(confirm(last), "ok");
+    EXPECT_EQ(analog(1100), "4 2 80");
+    EXPECT_EQ(confirm(last), "ok");
+    EXPECT_EQ(application.read(at(PID, HI_HI_ALM)).substr(0, 4), "0201");
     EXPECT_EQ(analog(30000), "");
 }
 

@@ -38,8 +38,9 @@ struct AlarmReport {
 
 /// What the hosts behind a VCR have still to be told; 0 stands for no host.
 AlarmReport untold(const Alarm& alarm, std::uint16_t vcr);
-/// Whether a host may take the alarm for active.
-bool isHeldActive(const Alarm& alarm);
+/// Whether hosts have to hear of the alarm's end: one may take it for active, or there are some
+/// behind the VCR, and an operator has to acknowledge it.
+bool endMatters(const Alarm& alarm, std::uint16_t vcr);
 
 /// The report goes out through the VCR.
 void noteSent(const Alarm& alarm, const AlarmReport& report, std::uint16_t vcr);

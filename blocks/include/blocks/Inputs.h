@@ -25,4 +25,11 @@ inline bool isMissed(const Block& block, std::uint16_t input, std::uint8_t statu
     return isAbsent(status) && shellSide.isInputFed(block.slot, input);
 }
 
+/// Whether a switch that holds something back is on. It stays so while its source fails, as long as
+/// that has ever told its state.
+constexpr bool holds(const DiscreteStatus& input) {
+    return input.value != 0 && !isAbsent(input.status) &&
+           (input.status & WITHOUT_LIMITS) != BAD_NO_COMMUNICATION;
+}
+
 } // namespace blocks

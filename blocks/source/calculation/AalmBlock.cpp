@@ -40,7 +40,7 @@ struct AalmStatic : AlarmedStatic {
 };
 
 struct AalmDynamic : AlarmedDynamic {
-    FloatStatus pv = NO_VALUE;
+    FloatStatus pv = NOT_MEASURED;
     FloatStatus out = NO_VALUE;
     FloatStatus in = NO_VALUE;
     FloatStatus psp = NO_VALUE;

@@ -341,7 +341,7 @@ Increment takeIncrement(const IntgBlock& intg, std::size_t n) {
         amount *= s.unitConv;
     const DiscreteStatus& reverse = intg.d.revFlow[n];
     // Where bad values are let into the total, nothing that is a number counts as rejected.
-    return {reverse.value == 1 && isOn(reverse) ? -amount : amount,
+    return {reverse.value == 1 && holds(reverse) ? -amount : amount,
             !usable && !((s.integOpts & USE_BAD) && isNumber(in.value))};
 }
 

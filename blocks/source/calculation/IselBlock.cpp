@@ -1,6 +1,7 @@
 // The input selector: the first, lowest, highest, middle or average of up to four inputs that are
 // usable and not disabled. An operator may name any input instead.
 
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -123,12 +124,11 @@ Choice chosen(const IselStatic& s, const IselDynamic& d) {
     std::array<Choice, INPUTS> candidates;
     std::size_t count = 0;
     for (std::uint8_t number = 1; number <= INPUTS; ++number)
-        if (isUsable(input(number).status, s.statusOpts) &&
-            !isOn(d.disable[number - 1], s.statusOpts))
+        if (isUsable(input(number).status, s.statusOpts) && !holds(d.disable[number - 1]))
             candidates[count++] = input(number);
     if (count == 0 || count < s.minGood)
         return {d.out.value, BAD, 0};
-    if (isOn(d.opSelect, s.statusOpts) && d.opSelect.value <= INPUTS)
+    if (holds(d.opSelect) && d.opSelect.value <= INPUTS)
         return input(d.opSelect.value);
     return byType(s.selectType, {candidates.data(), count});
 }

@@ -116,6 +116,15 @@ void AnalogController::trackBypassed() const {
     d.bkcalOut.value = d.rcasOut.value = d.sp.value;
 }
 
+void AnalogController::takeTrackingSwitch() const {
+    const auto [status, value] = d.trkInD;
+    const bool sourceFails = isBad(*this, status) && (status & WITHOUT_LIMITS) != BAD_NOT_CONNECTED;
+    const bool hasOption = trackingOptions(*this) &
+                           (IFS_IF_BAD_TRK_IN_D | IN_STATUS_FROM_TRK_IN_D | MAN_IF_BAD_TRK_IN_D);
+    if (!sourceFails || hasOption || value == 0)
+        d.modeInput.trkInD = d.trkInD;
+}
+
 void AnalogController::fillModeInput() const {
     Controller{*this}.fillModeInput();
     ModeCalcInput& input = d.modeInput;
@@ -127,7 +136,6 @@ void AnalogController::fillModeInput() const {
         input.in = std::min(input.in, d.trkVal.status);
     input.bkcalIn = d.bkcalIn.status;
     input.trkVal = d.trkVal.status;
-    input.trkInD = d.trkInD;
     input.bypass = s.bypass;
 }
 

@@ -70,6 +70,9 @@ struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     RemoteInput<FloatStatus> rout() const {
         return {*this, ROUT, d.routIn, d.out, d.routShedTimer, sRsPrmUsed.shedRout};
     }
+    /// TRK_IN_D for the mode calculation, also out of service. One that shows on while its source
+    /// fails counts as it did before, unless EPID_OPTS says what that leads to.
+    void takeTrackingSwitch() const;
     void fillModeInput() const;
     /// What the tracking options do to the target. ACTUAL follows at the next execution.
     void trackTarget() const;
@@ -121,6 +124,7 @@ struct AnalogCore {
     static void before(Run<Core>& run) {
         Controller{run}.rcas().age();
         AnalogController{run}.rout().age();
+        AnalogController{run}.takeTrackingSwitch();
     }
     static void modeInput(Run<Core>& run) { AnalogController{run}.fillModeInput(); }
     static bool mayRun(Run<Core>& run) {

@@ -23,10 +23,10 @@ float cascadeSetpoint(const Controller& controller, const FloatStatus& input,
     return high == low ? value : high ? s.spHiLim.get() : s.spLoLim.get();
 }
 
-/// The setpoint that an operator wrote, or PV where the option says so.
+/// The setpoint that an operator wrote, or PV where the option says so and IN is usable.
 float heldSetpoint(const Controller& controller) {
     ControllerDynamic& d = controller.d;
-    if (controller.tracksPv()) {
+    if (controller.tracksPv() && controller.usable(d.in.status)) {
         setLimits(d.sp.status, 0);
         return d.pv.value;
     }

@@ -86,7 +86,7 @@ struct Pid : AnalogCore<Pid> {
         if (pid.sendsBadPv())
             d.bkcalOut.status = d.rcasOut.status = 0;
         if (s.mode.actual == MAN && s.bypass == BYPASS_OFF && (s.controlOpts & BYPASS_ENABLE) &&
-            std::isfinite(d.pv.value))
+            controller.usable(d.in.status) && std::isfinite(d.pv.value))
             d.sp.value = d.pv.value;
         pid.putOut(automaticOutput);
 

@@ -128,8 +128,11 @@ AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
     return kept.says();
 }
 
-bool isHeldActive(const Alarm& alarm) {
-    return exists(alarm) && Kept(alarm).told.vcr != 0;
+bool endMatters(const Alarm& alarm, std::uint16_t vcr) {
+    if (!exists(alarm))
+        return false;
+    const Kept kept(alarm);
+    return kept.told.vcr != 0 || (vcr != 0 && kept.record.unacknowledged == UNACKNOWLEDGED);
 }
 
 void noteSent(const Alarm& alarm, const AlarmReport& report, std::uint16_t vcr) {

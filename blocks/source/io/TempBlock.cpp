@@ -12,6 +12,8 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/Temperature.h>
 
+#include <cmath>
+
 namespace blocks {
 
 namespace {
@@ -130,7 +132,8 @@ FBWriteResult writeConnection(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-/// A sensor brings its usual connection and its whole range.
+/// A sensor brings its usual connection and its whole range, in the channel's unit if it measures
+/// in that.
 FBWriteResult writeSensor(BlockWrite& write) {
     TempStatic& s = TempBlock{write.block}.s;
     const std::size_t channel = channelOf(write.relativeIndex);
@@ -139,8 +142,12 @@ FBWriteResult writeSensor(BlockWrite& write) {
         return WRITE_OUT_OF_RANGE;
     s.sensors[channel] = sensor->code;
     s.connections[channel] = sensor->connection;
-    s.ranges[channel] = {sensor->limits.high, sensor->limits.low, sensor->unit,
-                         s.ranges[channel].decimals};
+    Scale& range = s.ranges[channel];
+    if (!sensor->measuresIn(range.units))
+        range.units = std::uint16_t{sensor->unit};
+    range.eu100 = INFINITY;
+    range.eu0 = -INFINITY;
+    limit(s, channel, range);
     return WRITE_DONE;
 }
 

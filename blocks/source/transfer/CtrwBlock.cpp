@@ -10,6 +10,7 @@
 // never found is a configuration error; one that has gone is a lost connection.
 
 #include "transfer/RemoteNumber.h"
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Transfer.h>
@@ -113,10 +114,9 @@ private:
     }
     /// Nothing when the input is not to be written.
     std::optional<double> readBeforeWriting(std::uint8_t status) {
-        const std::uint16_t options = _ctrw.s.statusOpts;
-        const DiscreteStatus& disable = _ctrw.d.disable[_number];
-        const bool disabled = isUsable(disable.status, options) && disable.value != 0;
-        return wasFound() && isUsable(status, options) && !disabled ? read() : std::nullopt;
+        const bool writes =
+            wasFound() && isUsable(status, _ctrw.s.statusOpts) && !holds(_ctrw.d.disable[_number]);
+        return writes ? read() : std::nullopt;
     }
 
     const CtrwBlock& _ctrw;

@@ -84,8 +84,8 @@ TEST_F(Aalm, ItsFixedLimitsStandInForASetpointThatIsOutOfServiceOrGone) {
 
 TEST_F(Aalm, FiltersItsInputAndTellsOfItsFailure) {
     options(INVERT_OPTS, 1 << 5);
-    block.start();
     set(PV_FTIME, 3);
+    block.start();
     feed(IN, 90);
     expectCourse(OUT, {60, 67.5f});
     EXPECT_EQ(discrete(OUT_ALM), 1);

@@ -38,8 +38,10 @@ TEST_F(Intg, TotalsTwoRatesInTheirUnitsAndDirections) {
     expectCourse(OUT, {8});
     signal(REV_FLOW2, 1);
     expectCourse(OUT, {4});
+    signal(REV_FLOW2, 1, BAD_DEVICE_FAILURE);
+    expectCourse(OUT, {0});
     options(INTEG_OPTS, FORWARD);
-    expectCourse(OUT, {4});
+    expectCourse(OUT, {0});
 }
 
 TEST_F(Intg, CountsPulsesFromTheFirstReadingOnAndOverTheRollOver) {

@@ -40,8 +40,10 @@ TEST_F(Isel, SelectsAmongTheUsableInputs) {
     EXPECT_EQ(by(MAXIMUM), Result(30, GOOD, 4));
     signal(DISABLE_2, 1, BAD_NO_COMMUNICATION);
     EXPECT_EQ(by(FIRST_GOOD), Result(10, GOOD, 2));
-    signal(DISABLE_2, 1);
-    EXPECT_EQ(by(FIRST_GOOD), Result(30, GOOD, 4));
+    for (const std::uint8_t status : {GOOD, UNCERTAIN, BAD_DEVICE_FAILURE}) {
+        signal(DISABLE_2, 1, status);
+        EXPECT_EQ(by(FIRST_GOOD), Result(30, GOOD, 4));
+    }
 }
 
 TEST_F(Isel, OfEqualValuesTakesTheBetterAndThenTheFirst) {
@@ -57,6 +59,10 @@ TEST_F(Isel, ObeysTheOperatorWhileEnoughInputsAreGood) {
     feed(IN_3, 40, BAD_SENSOR_FAILURE);
     signal(OP_SELECT, 3);
     EXPECT_EQ(by(MINIMUM), Result(40, BAD_SENSOR_FAILURE, 3));
+    signal(OP_SELECT, 4, BAD_NO_COMMUNICATION_LAST_USABLE);
+    EXPECT_EQ(by(MINIMUM), Result(30, GOOD, 4));
+    signal(OP_SELECT, 4, BAD_OUT_OF_SERVICE);
+    EXPECT_EQ(by(MINIMUM), Result(10, GOOD, 2));
     signal(OP_SELECT, 200); // from a link
     EXPECT_EQ(by(MINIMUM), Result(10, GOOD, 2));
     signal(OP_SELECT, 1);

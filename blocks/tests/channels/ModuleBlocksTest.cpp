@@ -159,6 +159,9 @@ TEST_F(Temp, Writes) {
     EXPECT_EQ(write(temp, VALUE_RANGE_0, befloat{851.0f}, 1), WRITE_BAD_INDEX);
     EXPECT_EQ(write(temp, VALUE_RANGE_0, be16{OHM}, 3), WRITE_BAD_INDEX);
     EXPECT_EQ(write(temp, SENSOR_TYPE_0, u8{8}), WRITE_OUT_OF_RANGE);
+    write(temp, VALUE_RANGE_0, Scale{100.0f, 32.0f, FAHRENHEIT, 2});
+    EXPECT_EQ(write(temp, SENSOR_TYPE_0, u8{154}), WRITE_DONE);
+    EXPECT_EQ(range(), std::tuple(-328.0f, 2462.0f, 1002)) << "it measures in the same unit";
     EXPECT_EQ(write(temp, SENSOR_TYPE_0, u8{201}), WRITE_DONE);
     EXPECT_EQ(range(), std::tuple(-6.0f, 22.0f, 1243));
     EXPECT_EQ(write(temp, SENSOR_CONNECTION_0, u8{3}), WRITE_OUT_OF_RANGE);

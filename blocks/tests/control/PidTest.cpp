@@ -1,4 +1,5 @@
 #include "TestBlocks.h"
+#include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 
@@ -296,6 +297,60 @@ TEST_F(Pid, AWrittenSetpointStaysWithinItsLimits) {
         EXPECT_EQ(block.at<FloatStatus>(SP).status, GOOD | limits) << written;
     }
     EXPECT_EQ(block.write(SP, FloatStatus{GOOD, std::nanf("")}), WRITE_OUT_OF_RANGE);
+}
+
+TEST_F(Pid, KeepsItsSetpointWhileItsTransmitterIsSilent) {
+    FloatStatus& in = block.at<FloatStatus>(IN);
+    const auto& sp = block.at<FloatStatus>(SP);
+    for (const std::uint16_t option : {BYPASS_ENABLE, SP_TRACKS_PV_IN_MAN}) {
+        block.at<bits16>(CONTROL_OPTS) = option;
+        in = {GOOD, 50.0f};
+        block.start(MAN);
+        EXPECT_EQ(sp.value, 50) << "follows it in Man";
+        block.start();
+        for (const std::uint8_t status : {GOOD, BAD_DEVICE_FAILURE, GOOD}) {
+            in = {status, 43.0f};
+            block.execute();
+            EXPECT_EQ(block.mode().actual, status == GOOD ? AUTO : MAN);
+            EXPECT_EQ(sp.value, 50) << option;
+        }
+    }
+}
+
+TEST(Tracking, GoesOnWhileTheSourceOfItsSwitchFails) {
+    constexpr std::uint8_t SILENT = BAD_DEVICE_FAILURE;
+    LoneBlock pid{kEpidBlock};
+    pid.at<FloatStatus>(IN) = pid.at<FloatStatus>(TRK_VAL) = {GOOD, 50.0f};
+    pid.at<FloatStatus>(BKCAL_IN).status = GOOD_CASCADE;
+    pid.at<bits16>(CONTROL_OPTS) = TRACK_ENABLE;
+    const auto modeWith = [&pid](std::uint8_t status, std::uint8_t value) {
+        pid.at<DiscreteStatus>(TRK_IN_D) = {status, value};
+        pid.execute();
+        return int{pid.mode().actual};
+    };
+    pid.start();
+    EXPECT_EQ(modeWith(SILENT, 1), AUTO) << "never known to be on";
+    EXPECT_EQ(modeWith(GOOD, 1), LO);
+    EXPECT_EQ(modeWith(SILENT, 1), LO);
+    EXPECT_EQ(modeWith(BAD_OUT_OF_SERVICE, 1), LO);
+    EXPECT_EQ(modeWith(UNCERTAIN, 1), LO);
+    EXPECT_EQ(modeWith(UNCERTAIN, 0), AUTO);
+    EXPECT_EQ(modeWith(GOOD, 1), LO);
+    EXPECT_EQ(modeWith(BAD_NOT_CONNECTED, 1), AUTO);
+    for (const auto& [value, mode] : {std::pair{1, LO}, {0, AUTO}}) {
+        pid.mode().target = OOS;
+        EXPECT_EQ(modeWith(GOOD, value), OOS);
+        pid.mode().target = AUTO;
+        modeWith(SILENT, 1); // on its way
+        EXPECT_EQ(modeWith(SILENT, 1), mode) << "as it was out of service";
+    }
+
+    for (const std::uint16_t option : {0x01, 0x04, 0x10}) { // what a bad switch leads to
+        pid.at<bits16>(EPID_OPTS) = option;
+        pid.mode().target = AUTO;
+        EXPECT_EQ(modeWith(GOOD, 1), LO);
+        EXPECT_NE(modeWith(SILENT, 1), LO) << option;
+    }
 }
 
 TEST_F(Pid, BypassContinuesTheOutput) {

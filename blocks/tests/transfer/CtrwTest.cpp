@@ -99,6 +99,8 @@ TEST_F(Ctrw, WritesBeyondItsDeadBandUnlessDisabled) {
     feed(DISABLE_2, DiscreteStatus{GOOD, 1});
     feed(IN_2, FloatStatus{GOOD, 3.0f});
     EXPECT_EQ(gain(), 10.5f);
+    feed(DISABLE_2, DiscreteStatus{BAD_DEVICE_FAILURE, 1});
+    EXPECT_EQ(gain(), 10.5f);
     feed(DISABLE_2, DiscreteStatus{BAD_NO_COMMUNICATION, 1});
     EXPECT_EQ(gain(), 3);
 }

@@ -100,7 +100,7 @@ void setUnit(ChannelSettings& channel, const Given& given) {
     channel.unit = ConvertTempUnit(UNITS[given.choice()]);
 }
 void setBurnout(ChannelSettings& channel, const Given& given) {
-    channel.burnout = given.choice();
+    channel.burnout = given.choice() == 0;
 }
 void setDamping(ChannelSettings& channel, const Given& given) {
     channel.damping = parseNumber<std::uint8_t>(given.text);
@@ -139,7 +139,7 @@ const Type TYPES[] = {
       {"connection", "differential|2-wire|3-wire", setConnection},
       {"unit", "C|F|K|R|mV|ohm", setUnit},
       SCALE,
-      {"burnout", "low|high", setBurnout},
+      {"burnout", "high|low", setBurnout},
       {"damping", "SECONDS", setDamping}}},
     {PUL16, 16, 40, {{"limits", "LOW..HIGH", setLimits}, {"factor", "NUMBER", setFactor}}},
 };

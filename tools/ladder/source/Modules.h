@@ -21,8 +21,9 @@ struct ChannelSettings {
     float safe = 0;
     std::uint8_t loopBehaviour = 1; ///< the safe behaviour of a HART output
     std::vector<std::uint8_t> variables;
-    std::uint8_t sensor = 3, burnout = 0, damping = 0; ///< Pt100
-    std::optional<std::uint8_t> unit;                  ///< else that of the sensor's limits
+    std::uint8_t sensor = 3, damping = 0; ///< Pt100
+    std::uint8_t burnout = 1;             ///< 1: a broken sensor reads high; 0: low
+    std::optional<std::uint8_t> unit;     ///< else that of the sensor's limits
     std::optional<std::uint8_t> connection;
     std::uint32_t low = 0, high = 0, factor = 1000;
 };
