@@ -51,7 +51,8 @@ const char* objectionToKeptMemory() {
     return blocks::checkBlocks() ? nullptr : "the kept function blocks are of another program";
 }
 
-/// Why the start is cold, or null. Only a factory start leaves no file of what was kept.
+/// Why the start is cold, or null. What may be of use is left in a file, unless a factory start was
+/// asked for.
 const char* reasonForColdStart(bool pushButtonHeld) {
     const NvRamState state = HrdwVerifyNVRamSignature();
     if (pushButtonHeld || state == NvRamState::FactoryStart)
@@ -60,7 +61,8 @@ const char* reasonForColdStart(bool pushButtonHeld) {
         return "the one before was cut short";
     const char* objection = objectionToKeptMemory();
     if (!objection)
-        return nullptr;
+        return redund::holdsOnlyPartOfPlant() ? "only a part of the partner's plant had arrived"
+                                              : nullptr;
     if (const bsp::KeptMemoryResult aside = bsp::putKeptMemoryAside(); !aside.ok)
         bsp::endForMistake("%s", aside.error);
     return bsp::memoryPutAside() ? objection : "nothing was kept";

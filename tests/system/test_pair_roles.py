@@ -26,6 +26,21 @@ class Roles(PairTest):
         self.second.power_on()
         self.assertIn("Controller 2: running, has the bus", self.shell("qkrm-rack show"))
 
+    def test_part_of_a_first_copy_never_wins_over_the_plant(self):
+        """The newcomer has the blocks, and comes back first."""
+        self.start_alone()
+        self.shell("qkrm-blocks download -", "device TANK 7\nblock LIC PID at 0\n GAIN = 2\n")
+        self.second.start()
+        transfer = STANDBY, "Upd. Secondary"
+        wait_for(lambda: history(self.second).count(transfer) == 4, "the one after the blocks'")
+        self.first.power_off()
+        self.second.power_off()
+        self.second.power_on()
+        self.second.said("cold start: only a part of the partner's plant had arrived")
+        self.first.start()
+        shows(self.first, ACTIVE, "Synchronizing")
+        self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 2"])
+
     def test_cable_that_is_connected_late_joins_modules_that_waited_for_it(self):
         self.shell(f"qkrm-cable cut {self.cable}")
         self.first.power_on()

@@ -7,6 +7,9 @@
 // A stop of the ladder clears the clock, but not always the bools. While a program runs its clock
 // is never unknown; when it is, the program has been lost and waits for a start.
 //
+// A deviation holds the clock, and neither ends nor repeats the program; its output still follows
+// the recipe.
+//
 // A program that has ended stays at the end of its last segment until a reset, whatever its recipe
 // becomes; only a repetition begins it anew.
 
@@ -57,12 +60,12 @@ struct SetpointProgram {
         if (reset == BOOL_ON)
             return clear();
         held = truth(hold != BOOL_OFF || strays());
-        if (held)
+        if (hold != BOOL_OFF)
             return;
         if (startBefore == BOOL_OFF && start == BOOL_ON && !hasEnded())
             return begin(ends());
         if (running == BOOL_ON)
-            proceed(ends(), clock() + ladder.lScanDelta);
+            proceed(ends(), clock() + (held ? 0 : ladder.lScanDelta));
         if (started != BOOL_ON)
             startBefore = start;
     }
@@ -164,10 +167,10 @@ struct SetpointProgram {
         setClock(now);
         if (now < end.back() && !hasEnded()) {
             follow(end, now);
-        } else if (cycle) {
+        } else if (cycle && !held) {
             rewind();
             startBefore = BOOL_ON;
-        } else {
+        } else if (hasEnded() || !held) {
             finish(end);
         }
     }

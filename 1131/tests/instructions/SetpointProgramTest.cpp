@@ -86,6 +86,17 @@ TEST(SetpointProgram, IsHeldByItsInputOrADeviation) {
     EXPECT_EQ(program[OUT], 100);
 }
 
+TEST(SetpointProgram, ADeviationHoldsItsTimeAndNotItsOutput) {
+    TestInstruction program = started({{DEVIATION, 10}, {MEASUREMENT, 20}});
+    EXPECT_EQ(program.trace(OUT, S0 + 1, {100, 1000, 1000, 100, 100}),
+              (Series{20, 400, 400, 40, 40}));
+    EXPECT_EQ(program.scan({{D1, 0}, {D1 + 1, 0}})[ENDED], OFF);
+
+    program.scan({{RESET, ON}, {START, OFF}, {D1, 10}, {S0, 20}, {MEASUREMENT, 60}});
+    program.scan({{RESET, OFF}, {START, ON}, {OPTION, 2}, {POSITION, 60}});
+    EXPECT_EQ(program.trace(OUT, 2), (Series{60, 76})) << "from where a warm process is";
+}
+
 TEST(SetpointProgram, ADeviationHoldsNeitherItsStartNorAPassThroughZero) {
     EXPECT_EQ(started({{DEVIATION, 10}, {MEASUREMENT, 20}}).trace(OUT, 3), (Series{20, 40, 40}));
     EXPECT_EQ(started({{DEVIATION, 10}, {S0, -20}, {S0 + 1, 80}, {MEASUREMENT, 20}}).trace(OUT, 3),

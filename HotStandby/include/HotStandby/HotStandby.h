@@ -26,6 +26,10 @@
 
 namespace redund {
 
+/// Whether what is kept is a part of a partner's plant, and was never more. Asked before the start:
+/// such a module has to start cold, or it would act on that part.
+bool holdsOnlyPartOfPlant();
+
 /// From now on this machinery gives the redundancy's answers. Its start-up calls `resumeThreads`
 /// for the threads below, and returns when the role is solved.
 void connectHotStandby(SyncPath& media, void (*resumeThreads)());

@@ -2,6 +2,8 @@
 
 #include "mirror/Mirror.h"
 
+#include <HotStandby/HotStandby.h>
+
 #include "ladder/LadderMirror.h"
 #include "link/Link.h"
 #include "mirror/Applications.h"
@@ -34,6 +36,11 @@ constexpr std::uint32_t SETTLED_LINK = 90'000;
 RedTimer LastCnfTimer;           ///< since the transfer began
 bool ucStateCAChangeReq = false; ///< the partner has changed its state
 
+/// A STANDBY has no plant until it could have taken over with one.
+bool awaitsFirstPlant() {
+    return RedL.ucLastRole == STANDBY_RED && RedL.ulIcRes2 == CONTENT_NONE && !canTakeOver();
+}
+
 /// The STANDBY asks again for what it has not got whole.
 void giveUpTransfer() {
     ReinitAll_TransactionControls();
@@ -61,8 +68,14 @@ bool runsBlocks() {
     return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
 }
 
+bool holdsOnlyPartOfPlant() {
+    return awaitsFirstPlant() && (ladder::hasProgram() || blocks::hasApplication());
+}
+
 /// Blocks that a host has stopped are a plant too. Those that it is just downloading are none yet.
 void noteContent() {
+    if (awaitsFirstPlant())
+        return;
     const bool replacesBlocks = IOSIsDownloading(IO_BLOCKS);
     if (ladder::hasProgram() || (blocks::hasApplication() && !replacesBlocks))
         RedL.ulIcRes2 =

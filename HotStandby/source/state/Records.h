@@ -96,7 +96,7 @@ using IpAddress = std::array<std::uint8_t, 4>;
 /// What a module would lose as a STANDBY.
 enum Content : std::uint32_t {
     CONTENT_UNKNOWN = 0, ///< half an update, a deleted plant, or a partner that does not tell
-    CONTENT_NONE = 1,    ///< it has never had blocks or a ladder program
+    CONTENT_NONE = 1,    ///< it has never had blocks or a ladder program, or not whole
     CONTENT_WHOLE = 2,   ///< what it has run, or has been given whole
 };
 

@@ -168,7 +168,7 @@ TEST_F(PairStart, OfTwoThatWereActiveInTurnTheOneThatWentOnAloneIsItAgain) {
 }
 
 TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
-    enum Has { NOTHING, BLOCKS, DELETED, DOWNLOAD };
+    enum Has { NOTHING, BLOCKS, FIRST, DELETED, DOWNLOAD }; ///< the FIRST blocks have just come
     const struct {
         const char* what;
         Side own;
@@ -180,6 +180,8 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
     } cases[] = {
         {"a whole STANDBY, a spare", reset(S), BLOCKS, true, NEW, CONTENT_NONE, A},
         {"half an update, a spare", reset(S), BLOCKS, false, NEW, CONTENT_NONE, S},
+        {"half a first copy, the plant", reset(S), FIRST, false, reset(S), CONTENT_WHOLE, S},
+        {"a first copy, a spare", reset(S), FIRST, true, NEW, CONTENT_NONE, A},
         {"a spare", NEW, NOTHING, false, reset(S), CONTENT_WHOLE, S},
         {"a spare that acts already", in(STAND_ALONE, A), NOTHING, false, reset(S), CONTENT_WHOLE,
          S},
@@ -199,13 +201,15 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
         RedL.ulIcRes2 = CONTENT_NONE;
-        blocks::sBlockInfoStatic[pid].type = one.has == NOTHING ? none : pidType;
+        RedL.ucLastRole = NO_ROLE;
+        blocks::sBlockInfoStatic[pid].type =
+            one.has == NOTHING || one.has == FIRST ? none : pidType;
         RTOS_Sleep(2 * PASS);
         setState(one.own.state);
         RedLSO.ucRole = one.own.role;
         RedL.ucLastRole = one.own.lastRole;
         RedL.ulLastRemoteSN = partner.identity.ulRedSN;
-        blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS ? pidType : none;
+        blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS || one.has == FIRST ? pidType : none;
         one.has == DOWNLOAD ? IOSIniDownload(IO_BLOCKS) : IOSEndDownload(IO_BLOCKS);
         RedCL.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
@@ -216,6 +220,7 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(RedLSO.ucRole, one.role);
         EXPECT_EQ(ucStk_HSE_FF_UnSync, one.role != A) << "an ACTIVE lets hosts in";
+        EXPECT_EQ(holdsOnlyPartOfPlant(), one.has == FIRST && !one.whole);
     }
 }
 

@@ -112,6 +112,9 @@ void NewLinkAnnunciation(std::uint16_t index, bool linked);
 extern bool DGB_INTLINK;
 /// Whether a link or subscription ends at the input.
 bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
+/// Whether the block executes for the first time since the module's restart, and the input shows
+/// what its source did before that.
+bool isFromBeforeRestart(const Block& block, std::uint16_t input);
 
 // --- execution -----------------------------------------------------------------------------------
 

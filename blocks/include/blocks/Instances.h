@@ -8,6 +8,8 @@
 #include <Platform/NvRam.h>
 #include <blocks/BlockType.h>
 
+#include <bitset>
+
 namespace blocks {
 
 inline constexpr std::uint8_t BLOCK_SLOTS = 100;
@@ -39,6 +41,10 @@ struct BlockInfoNonStatic {
 };
 extern BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 extern BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
+
+/// Slots of blocks that have not executed since the module's restart, neither here nor in the
+/// partner.
+extern std::bitset<BLOCK_SLOTS> restartedSlots;
 
 /// Slot of the HC block, 255 when there is none.
 extern std::uint8_t ucHC_position;

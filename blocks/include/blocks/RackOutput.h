@@ -26,6 +26,7 @@
 
 #include <blocks/BlockType.h>
 #include <blocks/Cascade.h>
+#include <blocks/FBAccess.h>
 #include <blocks/RackPoint.h>
 #include <blocks/Resource.h>
 
@@ -119,6 +120,9 @@ struct RackOutput {
 
     static void before(Run& run) {
         rcas(run).age();
+        if ((run.s.ioOpts & FAULT_VALUE_AT_RESTART) &&
+            isFromBeforeRestart(run, run.type.indexOf(Core::POINT.cascadeInput)))
+            run.d.casIn.value = Core::faultValue(run.s);
         auto& simulation = run.d.simulate;
         reclaimPoint(run, Core::POINT, run.s.channel);
         if (run.s.channel == 0)

@@ -55,7 +55,12 @@ void Program::goOn(const Course& before) {
     const bool isRamp = segment == 1 && ((_s.mode.actual & (AUTO | IMAN)) || _d.inSegment < 0);
     if (duration == before.duration && _d.slope == before.slope) {
         _d.slope = slope;
-        if (!isRamp || value() == before.value)
+        // While OUT is held or returns, it takes a value nearer to the process: that puts a mistake
+        // right.
+        const bool isPutRight =
+            (_d.balancing || (_d.pauseCause & DEVIATION)) && _d.inSegment >= 0 &&
+            std::abs(continuation() - _d.bkcalIn.value) < std::abs(before.value - _d.bkcalIn.value);
+        if (!isRamp || isPutRight || value() == before.value)
             return;
     }
     if (hasEnded() || !(duration > 0 && std::isfinite(duration)))
@@ -128,11 +133,9 @@ float Program::continuation() const {
 }
 
 void Program::rejoin() {
-    if (hasEnded())
-        return;
-    if (!value() && !_d.started)
-        return;
-    _d.preOut.value = continuation();
+    if (!hasEnded() && (value() || _d.started))
+        _d.preOut.value = continuation();
+    SetBalTime(_d.preOut.value, _d.out.value);
 }
 
 /// The first segment from another value than its own.
@@ -214,6 +217,13 @@ void Program::BalTime() {
         _d.segmentLeft = std::max(0.0, durationOf(segment) - _d.inSegment);
     }
     show(value().value_or(_d.preOut.value));
+}
+
+void Program::holdTime() {
+    if (!_d.balancing)
+        show(hasEnded() ? _d.preOut.value.get() : continuation());
+    else if ((_d.bkcalIn.value - _d.out.value) * _d.balanceRate > 0)
+        BalTime();
 }
 
 void Program::advance() {

@@ -17,6 +17,8 @@ inline constexpr std::uint8_t SEGMENTS = 10;
 
 /// START_TYPE
 enum StartType : std::uint8_t { AT_START_VAL = 1, KEEPING_DURATION, KEEPING_SLOPE };
+/// PAUSE_CAUSE
+enum PauseCause : std::uint8_t { NOT_IN_AUTO = 1, PAUSE_INPUT = 2, DEVIATION = 4 };
 /// SPG_STATE
 enum State : std::uint8_t { NEW = 0, READY, RUNNING, PAUSED, FINISHED };
 
@@ -88,12 +90,15 @@ public:
     bool FindOutStartOption();
     /// One execution of the running program; at its end the state becomes FINISHED.
     void advance();
+    /// One in which the process deviates: the position stands still, and OUT is the program's value
+    /// there. A return to it goes on only towards the process.
+    void holdTime();
     /// It has run to its end, and nobody has moved its position since. Whatever its recipe becomes,
     /// it stays there.
     bool hasEnded() const { return _d.segmentLeft == HAS_ENDED; }
     /// Lets OUT go from `present` to `target` within BAL_TIME before the program goes on.
     void SetBalTime(float target, float present);
-    /// Brings PRE_OUT to where the program goes on.
+    /// Brings PRE_OUT to where the program goes on, and lets OUT return there.
     void rejoin();
     /// The profile at the position; before it, its beginning; and PRE_OUT behind its last segment,
     /// where the program is at its end.

@@ -3,7 +3,8 @@
 // it.
 //
 // The program pauses on PAUSE, outside Auto, and while the process that answers through BKCAL_IN
-// deviates too far from OUT. In Man an operator may move the position.
+// deviates too far from OUT. That holds only its time: OUT still follows the recipe. In Man an
+// operator may move the position.
 
 #include "control/SetpointProgram.h"
 
@@ -29,8 +30,6 @@ enum Command : std::uint8_t {
     NEXT_SEGMENT,
     REPEAT_SEGMENT
 };
-/// PAUSE_CAUSE
-enum PauseCause : std::uint8_t { NOT_IN_AUTO = 1, PAUSE_INPUT = 2, DEVIATION = 4 };
 
 using SpgBlock = BlockOf<SpgStatic, SpgDynamic>;
 
@@ -48,6 +47,9 @@ FBWriteResult recipe(BlockWrite& write) {
     const Program::Course before = program.course();
     const FBWriteResult result = rules::any(write);
     program.goOn(before);
+    const bool returns = spg.d.balancing && spg.d.state != READY;
+    if (returns && program.continuation() != before.value)
+        program.rejoin();
     return result;
 }
 
@@ -155,7 +157,6 @@ void followDownstream(SpgDynamic& d, Program& program) {
     if (isNumber(d.bkcalIn.value))
         d.out.value = d.bkcalIn.value;
     program.rejoin();
-    program.SetBalTime(d.preOut.value, d.out.value);
     if (downstream(d.bkcalIn.status) == Downstream::Requests)
         d.out.status = INITIALIZATION_ACKNOWLEDGE;
 }
@@ -168,7 +169,6 @@ void obeyOperator(const SpgStatic& s, SpgDynamic& d, Program& program) {
     else if (d.command == REPEAT_SEGMENT)
         program.moveTo(segment);
     program.rejoin();
-    program.SetBalTime(d.preOut.value, d.out.value);
 }
 
 void startAnew(SpgDynamic& d, Program& program) {
@@ -195,7 +195,7 @@ void runProgram(const SpgBlock& spg, Program& program) {
     const SpgStatic& s = spg.s;
     SpgDynamic& d = spg.d;
     const bool deviates = d.dvHiAlm.state >= ACTIVE_REPORTED || d.dvLoAlm.state >= ACTIVE_REPORTED;
-    d.pauseCause = (isPaused(spg) ? PAUSE_INPUT : 0) | (deviates ? DEVIATION : 0);
+    d.pauseCause = (isPaused(spg) ? PAUSE_INPUT : 0) | (d.started && deviates ? DEVIATION : 0);
     if (d.pauseCause != 0 && d.state != READY)
         d.state = PAUSED;
     switch (d.state) {
@@ -209,6 +209,8 @@ void runProgram(const SpgBlock& spg, Program& program) {
     case PAUSED:
         if (d.pauseCause == 0)
             d.state = d.started ? RUNNING : READY;
+        else if (d.pauseCause == DEVIATION)
+            program.holdTime();
         break;
     case FINISHED:
         if (s.autoCycle)

@@ -177,12 +177,12 @@ void drive(const StepBlock& step, float demand) {
     StepDynamic& d = step.d;
     const float change = withinTravel(demand) - withinTravel(d.demand);
     const float stroke = step.dt() / step.s.travelTime;
+    const float rest = strokes(step, d.pulseLeft);
     float way = d.toTravel + change;
-    if (d.pulseLeft != 0 &&
-        ((d.out.value == RAISE && way >= 0) || (d.out.value == LOWER && way <= 0))) {
+    if ((way + rest) * rest > 0) { // a pulse goes on until the valve is where the demand wants it
         --d.pulseLeft;
     } else {
-        d.pulseLeft = 0;
+        cutPulse(step);
         if (d.demand <= 0) {
             d.out.value = LOWER;
             way = std::min(d.toTravel + stroke, 0.0f) + change;
@@ -190,7 +190,7 @@ void drive(const StepBlock& step, float demand) {
             d.out.value = RAISE;
             way = std::max(d.toTravel - stroke, 0.0f) + change;
         } else {
-            way = startPulse(step, way);
+            way = startPulse(step, d.toTravel + change);
         }
     }
     d.toTravel = std::clamp(way, -1.0f, 1.0f);

@@ -125,6 +125,7 @@ std::uint16_t executeBlock(const Block& block) {
         if (ucFastSchedule)
             copyInternalLinks(block.slot);
         next = block.type.execute(block);
+        restartedSlots.reset(block.slot);
         if (type == LADDER_BLOCK_TYPE)
             redundancy().ladderBlockHasExecuted();
     }

@@ -23,6 +23,7 @@ NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
 NV_GLOBAL_STATIC SNumIO sFfbNumIO;
 
+std::bitset<BLOCK_SLOTS> restartedSlots;
 std::uint8_t ucNeedTransfNVGStat = 0;
 
 namespace {
@@ -219,6 +220,7 @@ bool takeCopy(const BlockCopy& copy) {
     std::ranges::copy(copy.dynamicArea, areas.dynamicArea.begin());
     if (isNew)
         setType(copy.slot, copy.type);
+    restartedSlots.reset(copy.slot);
     if (copy.type == RESOURCE_TYPE)
         publishResource();
     return true;
@@ -268,6 +270,7 @@ bool FBPowerUp() {
         const bool started = isUsable(slot) && powerUp(blockAt(slot));
         if (!started)
             drop(slot);
+        restartedSlots[slot] = started;
         allStarted = allStarted && started;
     }
     return allStarted;

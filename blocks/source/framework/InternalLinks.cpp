@@ -123,4 +123,13 @@ bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
     return shellSide.FbsCheckInputLinked(slot, relativeIndex);
 }
 
+bool isFromBeforeRestart(const Block& block, std::uint16_t input) {
+    if (!restartedSlots[block.slot] || !shellSide.isInputFed(block.slot, input))
+        return false;
+    const auto links = linksOf(block.slot);
+    const auto link = std::ranges::find(links, FbsGetIdxFromPosAndRelIdx(block.slot, input),
+                                        &InternalLink::uiIdxBlkIn);
+    return link == links.end() || restartedSlots[FbsGetBlockPos(link->uiIdxBlkOut)];
+}
+
 } // namespace blocks

@@ -6,6 +6,8 @@
 #include <blocks/RackInput.h>
 #include <blocks/Types.h>
 
+#include <cmath>
+
 namespace blocks {
 
 namespace {
@@ -34,7 +36,10 @@ struct DiDynamic : BlockDynamic {
     DiscreteSimulation simulate{{0, 0}, {0, 0}, SIMULATION_DISABLED};
     DiscreteStatus fieldVal = NO_DISCRETE_VALUE;
     DiscreteAlarm discAlm{};
-    befloat stableTime = 0.0f; ///< seconds since FIELD_VAL_D changed, INFINITE before a good one
+    /// Seconds for which the point has been in another state than PV, INFINITE before its first
+    /// good reading. The sign is negative while PV is from before a time in which nobody read the
+    /// point.
+    befloat stableTime = 0.0f;
 };
 
 struct Di : RackInput<Di> {
@@ -85,21 +90,35 @@ struct Di : RackInput<Di> {
 
     static bool mayRun(Run& run) { return run.s.channel != 0; }
 
-    /// PV takes the point's value once that has been the same for PV_FTIME, the first one at once.
+    /// Restarts and stays out of service are times without readings, as failures of the point are.
+    static void powerUp(Run& run) {
+        if (std::isfinite(run.d.stableTime))
+            run.d.stableTime = -0.0f;
+    }
+    static void outOfService(Run& run) {
+        RackInput::outOfService(run);
+        powerUp(run);
+    }
+
+    /// PV takes another state of the point once that has lasted for PV_FTIME, the first one at
+    /// once. One from before a time without readings is uncertain until the point shows it again.
     static void debounce(Run& run) {
         DiDynamic& d = run.d;
-        const DiscreteStatus& point = selected(run);
-        const bool isFirst = d.stableTime == INFINITE;
-        if (!isFirst && (point.value != 0) != (d.fieldVal.value != 0))
-            d.stableTime = 0.0f;
-        d.fieldVal = point;
-        d.pv.status = point.status;
-        if (d.stableTime < run.s.pvFtime)
-            d.stableTime += run.dt();
-        else
-            d.pv.value = run.s.ioOpts & INVERT ? point.value == 0 : point.value;
-        if (isFirst && point.status >= UNCERTAIN)
-            d.stableTime = 0.0f;
+        const DiscreteStatus point = d.fieldVal = selected(run);
+        const std::uint8_t value = run.s.ioOpts & INVERT ? point.value == 0 : point.value;
+        const bool isRead = point.status >= UNCERTAIN;
+        bool isOld = !isRead || std::signbit(d.stableTime);
+        float time = std::abs(d.stableTime);
+        if ((value != 0) != (d.pv.value != 0) && time < run.s.pvFtime) {
+            time += run.dt();
+        } else {
+            d.pv.value = value;
+            isOld = !isRead;
+            if (isRead || time != INFINITE)
+                time = 0.0f;
+        }
+        d.pv.status = isRead && isOld ? std::uint8_t{UNCERTAIN} : point.status;
+        d.stableTime = isOld ? -time : time;
     }
 
     static void checkAlarm(Run& run) {
@@ -116,10 +135,12 @@ struct Di : RackInput<Di> {
 
     static void run(Run& run) {
         debounce(run);
-        if (run.s.mode.actual == MAN)
+        if (run.s.mode.actual == MAN) {
             run.d.out.status = run.s.statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD;
-        else
+        } else {
             publish(run);
+            run.d.out.status = run.d.pv.status;
+        }
         checkAlarm(run);
     }
 };

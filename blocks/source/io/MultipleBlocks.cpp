@@ -206,6 +206,9 @@ struct MultipleOutput : Group<Core, Type, BIND_ALL> {
 
     static void before(Run& run) {
         readBack(run);
+        for (std::uint8_t point = 0; point < POINTS; ++point)
+            if ((run.s.moOpts >> (8 + point) & 1) && isFromBeforeRestart(run, FIRST_POINT + point))
+                run.d.points[point].value = run.s.fsafeVal[point];
         if (!IOSAwaitsHcBlock(IO_BLOCKS))
             return;
         if (DBG_BLOCKS_MIOCFG)

@@ -8,6 +8,7 @@
 #include <blocks/ChannelServices.h>
 #include <blocks/Mirrored.h>
 #include <blocks/RackPoint.h>
+#include <blocks/ResourceBlock.h>
 #include <blocks/Shell.h>
 #include <blocks/names/Io.h>
 #include <bsp/KeptMemory.h>
@@ -654,6 +655,65 @@ TEST_F(OnModules, BeforeAStandbyActsItsImageGetsTheOutputsOfItsBlocks) {
     EXPECT_EQ(points[1].outputs, 0x04);
     const auto& signals = *declaredModule(IOChannel(2100)).area.as<Image4AO>();
     EXPECT_EQ(signals.outputs[0], 3276);
+}
+
+/// The pump, the valve and the first lamp have a value for it, the second lamp has none.
+TEST_F(OnModules, AnOutputWithARestartValueTakesNothingFromBeforeTheRestart) {
+    const u8 contact = make(kDiBlock, 2200), level = make(kAiBlock, 2000);
+    const u8 pump = make(kDoBlock, 2300), valve = make(kAoBlock, 2100);
+    const u8 lamps = make(kSmdoBlock, 2319);
+    for (const u8 slot : {pump, valve})
+        write(slot, IO_OPTS, bits16{0x0080});
+    write(lamps, MO_OPTS, bits16{0x0100});
+    std::uint16_t links = FIRST_LINK_INDEX;
+    const auto follow = [&](u8 slot, ParameterName input, u8 source, ParameterName output) {
+        const auto indexOf = [](u8 of, ParameterName name) {
+            return FbsGetIdxFromPosAndRelIdx(of, blockAt(of).type.indexOf(name));
+        };
+        const LinkObject object{.localIndex = indexOf(source, output),
+                                .remoteIndex = indexOf(slot, input),
+                                .service = LinkService::Local};
+        EXPECT_TRUE(FBWriteLinkObject(links++, SUB_WHOLE, memoryOf(object)));
+    };
+    follow(pump, CAS_IN_D, contact, OUT_D);
+    follow(valve, CAS_IN, level, OUT);
+    follow(lamps, IN_D1, contact, OUT_D);
+    follow(lamps, IN_D2, contact, OUT_D);
+    for (const u8 slot : {contact, level})
+        setMode(slot, MAN);
+    for (const u8 slot : {pump, valve})
+        setMode(slot, CAS | AUTO);
+    setMode(lamps, AUTO);
+    execute({contact, level});
+    write(contact, OUT_D, u8{1}, 2);
+    write(level, OUT, befloat{60}, 2);
+
+    using Outputs = std::array<int, 4>;
+    const auto after = [&](std::initializer_list<u8> slots, int times = 1) {
+        execute(slots, times);
+        return Outputs{
+            read<DiscreteStatus>(pump, OUT_D).value, static_cast<int>(value(valve, OUT).second),
+            read<DiscreteStatus>(lamps, IN_D1).value, read<DiscreteStatus>(lamps, IN_D2).value};
+    };
+    const Outputs running{1, 60, 1, 1};
+    for (const u8 fast : {0, 1}) {
+        SCOPED_TRACE(fast);
+        ucFastSchedule = fast;
+        EXPECT_EQ(after({contact, level, pump, valve, lamps}, 3), running);
+        EXPECT_TRUE(FBPowerUp());
+        EXPECT_EQ(after({contact, level, pump, valve, lamps}), running) << "behind their sources";
+        EXPECT_TRUE(FBPowerUp());
+        EXPECT_EQ(after({pump, valve, lamps, contact, level}), (Outputs{0, 0, 0, 1}));
+        EXPECT_EQ(after({pump, valve, lamps, contact, level}), running);
+        EXPECT_TRUE(FBPowerUp()); // and the partner's copies come
+        for (const u8 slot : {contact, level, pump, valve, lamps}) {
+            const auto [s, d] = areasOf(slot);
+            const std::vector<u8> copies[] = {{s.begin(), s.end()}, {d.begin(), d.end()}};
+            EXPECT_TRUE(takeCopy({slot, sBlockInfoStatic[slot].type, copies[0], copies[1]}));
+        }
+        EXPECT_EQ(after({pump, valve, lamps, contact, level}), running) << "at a take-over";
+    }
+    ucFastSchedule = 0;
 }
 
 /// The partner had an output there, whose mark came before that of the group.

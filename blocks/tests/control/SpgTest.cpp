@@ -86,6 +86,46 @@ TEST_F(Spg, PausesForItsInputAndForADeviation) {
     expectCourse(OUT, {50, 75});
 }
 
+TEST_F(Spg, ADeviationHoldsItsTimeAndNotItsOutput) {
+    accept(ALARM_SUM, 4, bits16{0});
+    set(DV_LO_LIM, -30);
+    set(DV_HI_LIM, 30);
+    const auto mistake = [this](float value) {
+        accept(START_VAL, 2, befloat{value});
+        accept(START_VAL, 3, befloat{value});
+    };
+    feed(BKCAL_IN, 90, GOOD_CASCADE);
+    block.start(MAN);
+    resume();
+    EXPECT_EQ(state(), READY) << "also where the process is warm";
+
+    setPoints(START_VAL, {80});
+    command(START_PROGRAM);
+    block.execute(4);
+    mistake(850);
+    expectCourse(OUT, {850, 850, 850});
+    signal(PAUSE, 1);
+    mistake(100);
+    expectCourse(OUT, {850});
+    signal(PAUSE, 0);
+    expectCourse(OUT, {100, 100, 100});
+    EXPECT_EQ(position(), (Values{3, 0, 6}));
+
+    for (const float balance : {0.0f, 10.0f}) { // in the first segment, written in Man
+        set(BAL_TIME, 0);
+        command(RESET_PROGRAM);
+        command(START_PROGRAM);
+        block.execute(2);
+        block.start(MAN);
+        set(BAL_TIME, balance);
+        mistake(880);
+        resume();
+        expectCourse(OUT, balance == 0 ? Values{680, 680} : Values{129, 129});
+        mistake(100);
+        expectCourse(OUT, balance == 0 ? Values{95, 95, 100} : Values{125.1f, 121.2f, 117.3f});
+    }
+}
+
 TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
     set(BAL_TIME, 4);
     command(START_PROGRAM);

@@ -96,6 +96,19 @@ TEST_F(Step, DoesNotGoToAndFroWhereAnExecutionIsLongerThanAPulse) {
     EXPECT_EQ(run(6), "+.....");
 }
 
+TEST_F(Step, CountsOfAPulseWhatItHasDriven) {
+    write(step, PULSE_DUR, befloat{2.0f});
+    startHalfOpen();
+    setInput(46.5f);
+    EXPECT_EQ(run(1), "+");
+    setInput(46.8f);
+    EXPECT_EQ(run(5), "+++..") << "noise";
+    setInput(43);
+    EXPECT_EQ(run(1), "+");
+    setInput(50);
+    EXPECT_EQ(run(6), "----..") << "a reversal";
+}
+
 TEST_F(Step, IgnoresErrorsWithinItsDeadBand) {
     write(step, DEAD_BAND, befloat{10.0f});
     startHalfOpen();

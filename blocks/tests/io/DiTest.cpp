@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 namespace {
 
 using namespace names;
@@ -72,6 +74,46 @@ TEST_F(Di, BeginsAnewWithAnotherPointOrInversion) {
             block.execute(3);
             EXPECT_EQ(out().value, c.first) << "debounced";
         }
+    }
+}
+
+/// A motor may hold itself by the contact.
+TEST_F(Di, AStateFromBeforeABreakIsUncertainUntilThePointShowsItAgain) {
+    block.at<befloat>(PV_FTIME) = 9.0f;
+    const auto fail = [this] {
+        point.discrete.status = BAD_DEVICE_FAILURE;
+        block.execute();
+        point.discrete.status = GOOD;
+    };
+    const auto restart = [this] { kDiBlock.init(block.block(), FBInitKind::PowerUp); };
+    const auto rest = [this] {
+        block.start(OOS);
+        block.mode().target = AUTO;
+        block.execute();
+    };
+    const auto expect = [this](int reading, std::uint8_t status, int value) {
+        EXPECT_EQ(outAt(reading), value);
+        EXPECT_EQ(out().status, status);
+    };
+    for (const std::function<void()>& interrupt :
+         {std::function<void()>(fail), {restart}, {rest}}) {
+        point.discrete.value = 1;
+        block.execute(11);
+        interrupt();
+        expect(1, GOOD, 1);
+        expect(0, GOOD, 1); // it bounces
+        interrupt();
+        expect(0, UNCERTAIN, 1);
+        expect(1, GOOD, 1);
+        expect(0, GOOD, 1);
+        point.discrete.value = 1;
+        block.execute();
+        point.discrete.value = 0;
+        interrupt();
+        interrupt();
+        expect(0, UNCERTAIN, 1);
+        block.execute(9);
+        expect(0, GOOD, 0);
     }
 }
 
