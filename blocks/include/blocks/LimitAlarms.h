@@ -39,7 +39,7 @@ struct DeviationDynamic : AlarmedDynamic {
 };
 
 /// Evaluates HI_HI, HI, LO_LO and LO for a value; the hysteresis follows from ALARM_HYS and the
-/// scale.
+/// scale. None is evaluated while the block comes back from OOS in Man, with a value of before.
 void checkLimits(AlarmedStatic& s, AlarmedDynamic& d, float value, const Scale& scale);
 /// Evaluates DV_HI and DV_LO for value minus setpoint.
 void checkDeviation(DeviationStatic& s, DeviationDynamic& d, float deviation, const Scale& scale);

@@ -12,6 +12,12 @@ std::uint8_t singleMode(std::uint8_t target);
 /// shedding. That may change the target too.
 void ModeCalc(const ModeCalcInput& input, ModeBlock& mode);
 
+/// Whether this is the block's first execution since it left OOS, and one in Man: its outputs are
+/// those of before, if it has had any.
+inline bool comesBackInMan(const BlockStatic& s, const BlockDynamic& d) {
+    return s.mode.actual == MAN && d.modeInput.previousTarget == OOS;
+}
+
 /// Bits of STATUS_OPTS.
 enum StatusOption : std::uint16_t {
     IFS_IF_BAD_IN = 1 << 0,

@@ -1,5 +1,7 @@
 #include <blocks/LimitAlarms.h>
 
+#include <blocks/ModeCalc.h>
+
 namespace blocks {
 
 namespace {
@@ -12,6 +14,8 @@ void check(AlarmedStatic& s, const LimitAlarm& limit, float value, const Scale& 
 } // namespace
 
 void checkLimits(AlarmedStatic& s, AlarmedDynamic& d, float value, const Scale& scale) {
+    if (comesBackInMan(s, d))
+        return;
     check(s, {HI_HI_ALARM, d.hiHiAlm, s.hiHiPri, s.hiHiLim}, value, scale);
     check(s, {HI_ALARM, d.hiAlm, s.hiPri, s.hiLim}, value, scale);
     check(s, {LO_LO_ALARM, d.loLoAlm, s.loLoPri, s.loLoLim}, value, scale);

@@ -35,9 +35,9 @@ TEST_F(Pid, StartsWithoutABumpAndActsOnTheError) {
 }
 
 TEST_F(Pid, BeginsItsFilterAtTheFirstValueMeasured) {
-    LoneBlock transmitter{kAiBlock}; // which passes through Man, and then has no value yet
+    LoneBlock transmitter{kAiBlock}; // in Man, where nobody has given it a value yet
     transmitter.at<be16>(CHANNEL) = 100;
-    transmitter.mode().target = AUTO;
+    transmitter.mode().target = MAN;
     transmitter.execute();
     const auto& first = transmitter.at<FloatStatus>(OUT);
     ASSERT_EQ(first.status, GOOD | CONSTANT);

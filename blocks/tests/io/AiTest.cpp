@@ -301,6 +301,20 @@ TEST(AiOnATemperatureModule, SharesItsRangeWithTheTempBlock) {
         << "the range that the TEMP block kept";
 }
 
+TEST_F(Ai, ChecksNoLimitsWithTheValueThatItComesBackWith) {
+    block.at<AlarmSummary>(ALARM_SUM).disabled = 0;
+    block.at<befloat>(LO_LIM) = 5.0f;
+    point.analog.value = 12;
+    block.start();
+    EXPECT_EQ(out().value, 12);
+    EXPECT_EQ(block.at<FloatAlarm>(LO_ALM).state, 0) << "it never rang";
+
+    block.start(OOS);
+    out().value = 0.0f;
+    block.start(MAN);
+    EXPECT_EQ(block.at<FloatAlarm>(LO_ALM).state, ACTIVE_NOT_REPORTED) << "the operator's value";
+}
+
 class Eai : public Ai {
 protected:
     Eai() : Ai(kEaiBlock) {}
