@@ -164,6 +164,25 @@ class Surprises(ExampleTest):
         self.shell("qkrm-ladder write B10240=1")
         self.expect("qkrm-rack get 300", ["on"])
 
+    def test_a_setpoint_program_goes_on(self):
+        """Over 600 s to 600; beside it one that a button starts."""
+        lines = recipe("A setpoint program stands still")
+        profile = "1,2,3,3,3,3,3,3,3,3,3, 5,6,7,7,7,7,7,7,7,7"
+        naive = f"_SPG 0,40,30,41,42,43,44, 14,10,11, {profile}, 9,9,12, 45,7,7,7,9, 15,0,13,0, 46,47,48"
+        begin = "project P\ninputs 20\noutputs 30\nFS2 = 600\nFS3 = 600\nLS5 = 600\nLS8 = 1\nLDFF 0\nSTM 0"
+        seen = "MOVFF 2,20\nMOVFF 12,21\n" + ALIVE
+        self.load("\n".join([begin, lines, "LDC 200\nSTM 30", naive, seen, "_END"]))
+        self.switch("on", 200)
+        wait_for(lambda: min(self.read("FS20 FS21")) > 2, "both programs")
+        self.switch("off", 200)
+        for event in (self.restart, self.stop_and_run):
+            before = self.read("FS20 FS21")
+            after = self.after(lambda: (event(), time.sleep(1)), "FS20 FS21")
+            self.assertGreater(after[0], before[0] + 0.5)
+            self.assertLess(after[1], before[1] + 0.5)
+        self.switch("on", 201)
+        wait_for(lambda: self.read("FS20 FS4") == [0, 0], "the reset")
+
     def test_a_motor_stops_when_its_buttons_are_missing(self):
         text = recipe("A stop button on a missing module does nothing")
         naive = "LDC 200; ORM 13; ANDC 201; ANDC 202; STM 13; STC 301"

@@ -34,13 +34,13 @@ struct SetpointProgram {
     FloatD inSegment{"s in the segment"}, inProgram{"s since the start"};
     Several<FloatS, SEGMENTS + 1> setpoint = each("setpoint 0");
     Several<SignedS, SEGMENTS> duration = each("duration of segment");
-    FloatS position{"start position"}, measurement{"measurement"};
+    FloatS position{"start position, a time or a value"}, measurement{"measurement"};
     FloatD out{"output"};
     Bool cycle{"repeat"};
     LongS timeUnit{"durations in: 0 s, 1 min, 2 h, 3 ms"};
     LongS startOption{"start at: 0 the clock, 1 a time, 2 a value, 3 a value in the start segment"};
     LongS startSegment{"start segment"};
-    FloatS deviation{"deviation that holds, in percent; 0 none"};
+    FloatS deviation{"deviation that holds, in percent of the output; 0 none"};
     LongD clockLow{OWN_MEMORY};
     Unread spare1;
     Previous clockFloat{{"clock in ms"}};
