@@ -126,7 +126,10 @@ struct Di : RackInput<Di> {
         d.stableTime = isOld ? -time : time;
     }
 
+    /// As with limit alarms, a value of before raises none while the block comes back in Man.
     static void checkAlarm(Run& run) {
+        if (comesBackInMan(run.s, run.d))
+            return;
         DiscreteAlarm& alarm = run.d.discAlm;
         if (run.s.alarmSum.disabled & DISCRETE_ALARM) {
             switchOff(DISCRETE_ALARM, alarm, run.s.alarmSum);

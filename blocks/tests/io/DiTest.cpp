@@ -138,8 +138,15 @@ TEST_F(Di, RaisesItsAlarmOnOneValue) {
     sRsPrmUsed.featureSel = FEATURE_REPORTS;
     const auto& alarm = block.at<DiscreteAlarm>(DISC_ALM);
     const auto& summary = block.at<AlarmSummary>(ALARM_SUM);
-    block.at<std::uint8_t>(DISC_LIM) = 1;
     block.at<std::uint8_t>(DISC_PRI) = 3;
+    block.start(OOS);
+    out().value = 0;
+    point.discrete.value = 1;
+    block.mode().target = AUTO;
+    block.execute(2);
+    EXPECT_EQ(alarm.state, CLEAR_REPORTED) << "a new block's contact is closed";
+
+    block.at<std::uint8_t>(DISC_LIM) = 1;
     outAt(0);
 
     outAt(1);
