@@ -136,9 +136,6 @@ TEST_F(LadderBlock, CarriesValuesWithTheirStatusBothWaysInAutoOnly) {
     EXPECT_EQ(nvol1131.LS[1], 8);
     setMode(SLOT, OOS);
     EXPECT_EQ(read<FloatStatus>(FIRST + 4).status, 0x1C);
-    writeParameter(SLOT, MODE, 1, bits8{AUTO});
-    FbkApExecuteFunctionBlock(SLOT);
-    EXPECT_EQ(read<FloatStatus>(FIRST + 4).status, 0x1C) << "the ladder has not run with it yet";
 }
 
 TEST_F(LadderBlock, CarriesRecordsOf64BitsAnd16Values) {

@@ -9,9 +9,7 @@
 //                    calculation; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
-//     outOfService   marks the outputs when ACTUAL is OOS, but not again while the target stays so.
-//                    Also after a run that only leads through Man: it must leave what that has
-//                    begun
+//     outOfService   marks the outputs when ACTUAL is OOS; not again while the target stays so
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
@@ -91,9 +89,6 @@ struct Probe : Core, OptionalMembers {};
 
 /// True while the target was OOS at the last execution and still is.
 bool staysOutOfService(const Block& block);
-/// True while a block that cannot be in Cas is in Man only on its way from OOS to Auto. Neither a
-/// measurement nor a person stands for its outputs.
-bool passesThroughMan(const Block& block);
 /// Calculates ACTUAL, with the resource block's state. The target may change too.
 void calculateMode(const Block& block);
 /// Reports the changes of BLOCK_ERR through BLOCK_ALM, and what entering or leaving OOS brings.
@@ -126,13 +121,13 @@ std::uint16_t execute(const Block& block) {
                 run.errors |= ERR_CONFIGURATION;
             }
         }
-        if (run.s.mode.actual != OOS)
+        if (run.s.mode.actual != OOS) {
             Core::run(run);
-        else
+        } else {
             run.errors |= ERR_OUT_OF_SERVICE;
-        if constexpr (CORE_HAS(outOfService))
-            if (run.s.mode.actual == OOS || passesThroughMan(block))
+            if constexpr (CORE_HAS(outOfService))
                 Core::outOfService(run);
+        }
     }
     if constexpr (CORE_HAS(after))
         Core::after(run);

@@ -113,7 +113,10 @@ struct Arth {
 
     static void makerDefaults(Run& run) { run.s.arithType = FLOW_LINEAR; }
     static bool mayRun(Run& run) { return run.s.arithType != 0; }
-    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
+    static void outOfService(Run& run) {
+        run.d.out.status = BAD_OUT_OF_SERVICE;
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
 
@@ -248,8 +251,6 @@ void Arth::run(Run& run) {
         d.out.status = manualStatus();
         return;
     }
-    if (d.lastMode == OOS)
-        d.balance = {};
     if (!std::isinf(result)) {
         d.preOut.value += d.balance.difference;
         d.balance.decay(run.dt());

@@ -136,8 +136,8 @@ template <bool Level>
 void delay(const Step& step) {
     TimeDynamic& d = step.d;
     if (!d.elapsedRuns) {
-        if (step.pv == Level && !step.start())
-            d.preOut.value = Level;
+        if (step.pv != Level || !step.start())
+            d.preOut.value = step.pv;
         d.elapsedRuns = step.pv == Level;
     } else if (step.pv != Level) {
         step.abandon();

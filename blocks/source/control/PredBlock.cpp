@@ -111,7 +111,10 @@ struct Pred {
             run.s.selector <= PREDICTOR ? bySelector[run.s.selector] : std::uint8_t{GOOD};
         d.modeInput.statusOpts = run.s.statusOpts;
     }
-    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
+    static void outOfService(Run& run) {
+        run.d.out.status = BAD_OUT_OF_SERVICE;
+        run.d.line.clear();
+    }
     static void run(Run& run);
 };
 
@@ -151,8 +154,6 @@ void Pred::run(Run& run) {
     PredDynamic& d = run.d;
     const float dt = run.dt();
     const float sampleTime = s.sampleTime >= dt ? s.sampleTime.get() : dt;
-    if (d.lastMode == OOS)
-        d.line.clear();
     const bool sampled = sample(s, d, sampleTime, dt);
     if (s.mode.actual != AUTO) {
         d.out.status = manualStatus();

@@ -88,12 +88,6 @@ bool staysOutOfService(const Block& block) {
     return block.dynamicArea.modeInput.previousTarget == OOS && block.staticArea.mode.target == OOS;
 }
 
-bool passesThroughMan(const Block& block) {
-    const ModeBlock& mode = block.staticArea.mode;
-    return comesBackInMan(block.staticArea, block.dynamicArea) && mode.target == AUTO &&
-           !(block.type.modes & CAS);
-}
-
 void calculateMode(const Block& block) {
     ModeCalcInput& input = block.dynamicArea.modeInput;
     input.faultState = sRsPrmUsed.faultState;

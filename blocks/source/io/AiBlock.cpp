@@ -225,7 +225,7 @@ void Ai::run(Run& run) {
         filtered(keepsPv ? d.out.value : d.pv.value, linearised(s, value), s.pvFtime, run.dt());
     if (!keepsPv)
         d.pv.value = shown;
-    if (s.mode.actual == MAN) {
+    if (isSetByHand(s, d)) {
         d.out.status = manualStatus(s.statusOpts);
     } else {
         publish(run);

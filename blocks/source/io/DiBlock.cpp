@@ -143,7 +143,7 @@ struct Di : RackInput<Di> {
 
     static void run(Run& run) {
         debounce(run);
-        if (run.s.mode.actual == MAN) {
+        if (isSetByHand(run.s, run.d)) {
             run.d.out.status = run.s.statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD;
         } else {
             publish(run);

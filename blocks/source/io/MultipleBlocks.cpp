@@ -60,7 +60,7 @@ struct MultipleInput : Group<Core, Type, BIND> {
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
 
     static void run(Run& run) {
-        if (run.s.mode.actual == MAN)
+        if (isSetByHand(run.s, run.d))
             return markOutputs(run, manualStatus());
         run.errors |= readGroup(run.s.channel, std::span(run.d.points));
     }

@@ -14,6 +14,9 @@ protected:
     void restart(std::uint8_t type, float seconds, std::uint8_t quiescence = CLEAR) {
         signal(IN_D1, 0);
         block.execute();
+        restartAsItIs(type, seconds, quiescence);
+    }
+    void restartAsItIs(std::uint8_t type, float seconds, std::uint8_t quiescence = CLEAR) {
         block.start(OOS);
         choose(TIMER_TYPE, type);
         choose(QUIES_OPT, quiescence);
@@ -149,6 +152,11 @@ TEST_F(Time, AFailedInputStopsItAndLeavesTheTimesUncertain) {
     play("01");
     EXPECT_EQ(status(OUT_REM), GOOD | LOW_LIMITED);
     EXPECT_EQ(block.at<be16>(N_START), 2);
+
+    play("0");
+    signal(IN_D1, 0, BAD_NO_COMMUNICATION);
+    restartAsItIs(4, 3);
+    EXPECT_EQ(play("1").out, "1") << "an off-delay is on while its contact is";
 }
 
 TEST_F(Time, RestartsOnceForAResetThatAHostWrites) {

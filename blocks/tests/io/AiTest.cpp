@@ -310,6 +310,14 @@ TEST_F(Ai, ChecksNoLimitsWithTheValueThatItComesBackWith) {
     EXPECT_EQ(block.at<FloatAlarm>(LO_ALM).state, 0) << "it never rang";
 
     block.start(OOS);
+    point.analog.value = 20;
+    block.mode().target = AUTO;
+    block.execute();
+    EXPECT_EQ(out().status, GOOD);
+    EXPECT_EQ(out().value, 20)
+        << "at once: nobody may take the value of before for the present one";
+
+    block.start(OOS);
     out().value = 0.0f;
     block.start(MAN);
     EXPECT_EQ(block.at<FloatAlarm>(LO_ALM).state, ACTIVE_NOT_REPORTED) << "the operator's value";

@@ -143,7 +143,9 @@ TEST_F(Di, RaisesItsAlarmOnOneValue) {
     out().value = 0;
     point.discrete.value = 1;
     block.mode().target = AUTO;
-    block.execute(2);
+    block.execute();
+    EXPECT_EQ(out().value, 1) << "at once: nobody may take the value of before for the present one";
+    block.execute();
     EXPECT_EQ(alarm.state, CLEAR_REPORTED) << "a new block's contact is closed";
 
     block.at<std::uint8_t>(DISC_LIM) = 1;

@@ -123,27 +123,6 @@ TEST_P(EveryType, TakesTheValuesOfLinksInItsInputsAlone) {
     shellSide.FbsCheckInputLinked = isLinked;
 }
 
-/// What the block measures or computes may have changed meanwhile.
-TEST_P(EveryType, ShowsNoOldValueAsGoodWhenItComesBack) {
-    const LivelyBlock block(number);
-    block.setTarget(OOS);
-    block.execute();
-    std::vector<std::uint16_t> marked;
-    const auto isMarked = [&](std::uint16_t i) {
-        return block.read(i, 1)[0] == BAD_OUT_OF_SERVICE;
-    };
-    for (std::uint16_t i = 0; const Parameter* parameter = block.type.find(i); ++i)
-        if (parameter->role == Role::Output && isMarked(i))
-            marked.push_back(i);
-    block.setTarget(AUTO);
-    block.execute();
-    const bool isInCascades = block.type.modes & CAS;
-    if (block.mode().actual != MAN || isInCascades)
-        return;
-    for (const std::uint16_t i : marked)
-        EXPECT_TRUE(isMarked(i)) << block.type.find(i)->name.text;
-}
-
 // --- nonsense ------------------------------------------------------------------------------------
 
 /// Values of a simple type that a host or a link should not send.

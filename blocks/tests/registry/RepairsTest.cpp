@@ -129,12 +129,8 @@ protected:
                                   .service = LinkService::Local};
             EXPECT_TRUE(FBWriteLinkObject(object++, SUB_WHOLE, memoryOf(link)));
         }
-        // One after the other, as they come back from a repair: a timer that starts together with
-        // its contacts counts their first values as a start.
-        for (std::uint8_t member = 0; member < MEMBERS; ++member) {
+        for (std::uint8_t member = 0; member < MEMBERS; ++member)
             setMode(slots[member], PLANT[member].target);
-            runBlocks();
-        }
         execute({hc});
         for (int i = 0; i < 5 * TO_SETTLE; ++i) {
             runBlocks();
