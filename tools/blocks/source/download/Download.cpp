@@ -10,9 +10,9 @@
 //    has been deleted.
 // 3. If all blocks stand still, discrete links may change before they run. The next schedule runs
 //    the new blocks beside those that have to go. When they have computed their first values, the
-//    inputs of old blocks get their new sources one after the other, then running formulas their
-//    lines, and then the inputs that these are to drive their sources (Rewiring.h). A block that
-//    follows such an input in Cas waits meanwhile where it is (Handover.h).
+//    inputs of old blocks get their new sources one after the other. Then running formulas get
+//    their lines, and last come the new links by which these drive others (Rewiring.h). A block
+//    that gets a new source in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
