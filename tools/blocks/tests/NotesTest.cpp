@@ -36,4 +36,10 @@ TEST(Notes, TellTheNextToolTheLinesOfThisFile) {
                                                 10472592}));
 }
 
+TEST(Notes, TellTheNextToolThreeLinesWithOneNote) {
+    const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof(Note)>>(
+        noteWith({0x010203, 0x040506, 0x070809}));
+    EXPECT_EQ(bytes, (std::array<std::uint8_t, 12>{1, 9, 4, 5, 6, 1, 2, 3, 0, 8, 0, 7}));
+}
+
 } // namespace

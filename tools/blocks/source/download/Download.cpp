@@ -3,15 +3,16 @@
 //
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
+//    Where there is no room, all blocks stand still, and old ones are deleted first.
 // 2. Settings, modes, tags and the links of the new blocks become the file's. What a block takes
-//    only out of service comes later: all blocks stand still for it, and for nothing else. What
-//    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
-//    everything back.
-// 3. If all blocks stand still, and no new one gets a link, all switches change. The next schedule
-//    runs the new blocks beside those that have to go. When they have computed their first values,
-//    all inputs of old blocks that get another source change at once, then the formulas that
-//    compute, and then what these are to drive (Rewiring.h). A block that follows such an input in
-//    Cas waits meanwhile where it is (Handover.h).
+//    only out of service comes later: all blocks stand still for it. What the plant follows at
+//    once, such as a setpoint, comes last. Up to here the journal takes back everything but what
+//    has been deleted.
+// 3. If all blocks stand still, discrete links may change before they run. The next schedule runs
+//    the new blocks beside those that have to go. When they have computed their first values, the
+//    inputs of old blocks get their new sources one after the other. Then running formulas get
+//    their lines, and last come the new links by which these drive others (Rewiring.h). A block
+//    that gets a new source in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended. README.md beside this file
@@ -88,7 +89,7 @@ public:
         try {
             complete([this] {
                 _handover.hold();
-                _rewiring.changeAtOnce();
+                _rewiring.changeBeforeStart();
             });
             complete([this] {
                 _schedule.run();
@@ -142,9 +143,9 @@ private:
     // --- the steps -------------------------------------------------------------------------------
 
     /// New blocks come first: links and starts need their indexes. What the file is compared with
-    /// is read before a change alters it, and the rack gets its modules before blocks their
-    /// channels. From there on, each step means more to the running blocks than the one before, so
-    /// that most of what the module refuses has cost them nothing.
+    /// is read before a change alters it, and the rack gets its modules before blocks get their
+    /// channels. After that, what running blocks notice least comes first: most of what the module
+    /// refuses has cost them nothing.
     void change() {
         findBlocks();
         compareSettings();
@@ -153,7 +154,7 @@ private:
         makeBlocks();
         _rewiring.findWires();
         _wiring.dropUnused(); // of a download that was broken off
-        // These come when there is no way back any more: locked blocks have to refuse them here.
+        // Late changes cannot be taken back. If the blocks are locked, the announcement fails here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
             !_wiring.unwanted(_wires, _others).empty() ||
             std::ranges::any_of(_places, hasWaitingFormula))
@@ -179,11 +180,12 @@ private:
             if (!wire.isLate)
                 _rewiring.put(wire);
         _wiring.makeRoom(_wires);
-        changeAtRest();
+        finishSettings();
     }
 
-    /// What is left to do in a block that has to go out of service is done while all stand still.
-    void changeAtRest() {
+    /// Writes what is left: what a block takes only out of service, while all stand still, and then
+    /// what the plant follows at once.
+    void finishSettings() {
         for (Place& place : _places)
             if (isChangedAtRest(place))
                 keep(*place.plan);
@@ -264,7 +266,7 @@ private:
 
     void findBlocks() {
         _others = recognise(_site, _strategy, _sources, _places);
-        while (Place* const place = findOutdated(_site, _strategy, _places, _others)) {
+        while (Place* const place = findHalfMade(_site, _strategy, _places, _others)) {
             remove(*place->block); // what it has followed may be the next one
             place->block.reset();
         }
@@ -340,7 +342,7 @@ private:
         return " is " + (article + type) + " now";
     }
 
-    /// The blocks that the file does not name, but for the first ones.
+    /// Removes the blocks that have to go, except the first `kept`.
     void removeBlocks(std::size_t kept = 0) {
         for (; _others.size() > kept; _others.pop_back()) {
             const Block& block = _others.back();
@@ -392,7 +394,7 @@ private:
                           unnamed.substr(2));
     }
 
-    /// The tool names the values that change behind the block's new tag.
+    /// Renames first, as messages use the new tag.
     void write(Place& place) {
         rename(place);
         if (!place.written)
@@ -488,7 +490,7 @@ private:
             loadSchedule({});
             _schedule.run();
         }
-        for (Place& place : _places) // may have changed values of blocks that have to go
+        for (Place& place : _places) // also names values of blocks that go next
             tellOthers(*place.written);
         removeBlocks();
         _wiring.dropUnused();

@@ -256,7 +256,7 @@ bool isSucceeded(const Block& block, const std::vector<Place>& places) {
     });
 }
 
-Place* findOutdated(const Site& site, const Strategy& strategy, std::vector<Place>& places,
+Place* findHalfMade(const Site& site, const Strategy& strategy, std::vector<Place>& places,
                     const std::vector<Block>& others) {
     const auto place = std::ranges::find_if(places, [&](const Place& one) {
         const auto isMissing = [&](const Strategy::Link& link) {

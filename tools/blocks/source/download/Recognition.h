@@ -29,7 +29,7 @@ bool isSucceeded(const Block& block, const std::vector<Place>& places);
 
 /// A place whose block a download that was broken off has made, and which has to be made again; or
 /// null. The block that it replaces is still there, or a link from it is missing.
-Place* findOutdated(const Site& site, const Strategy& strategy, std::vector<Place>& places,
+Place* findHalfMade(const Site& site, const Strategy& strategy, std::vector<Place>& places,
                     const std::vector<Block>& others);
 
 } // namespace hsehost

@@ -60,11 +60,11 @@ void Rewiring::findWires() {
         {.link = {.service = LinkService::Alert},
          .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
     for (Wire& wire : _wires)
-        wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
+        wire.isLate = isOfOldBlock(inputOf(wire.link)) && !_wiring.has(wire);
 }
 
-/// Whether an input belongs to a block that goes on with what it has had.
-bool Rewiring::isRunning(std::uint32_t input) const {
+/// Whether an input belongs to a block that is not new.
+bool Rewiring::isOfOldBlock(std::uint32_t input) const {
     return std::ranges::any_of(_places, [input](const Place& place) {
         return !place.isNew && place.block && place.block->has(input);
     });
@@ -115,9 +115,9 @@ bool Rewiring::isDiscrete(std::uint32_t index) const {
     return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
 }
 
-/// Whether all switches can change while the blocks stand still: when no other link does, and
-/// all lead from blocks that are there to ones that run behind them. One that runs before goes
-/// by what has been until then, which only an output still tells.
+/// Whether all discrete links can change while the blocks stand still: when no other link comes,
+/// and all lead from old blocks to old ones that run after them. One that runs before its source
+/// goes by what has been until then, which only an output still tells.
 bool Rewiring::canSwitchAtRest() const {
     const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
     const auto startOf = [](const Place& place) { // of several at once, in the file's order
@@ -137,7 +137,7 @@ bool Rewiring::canSwitchAtRest() const {
 }
 
 /// A latch keeps for good what has meant the opposite for a macrocycle. So what a discrete
-/// value means does not change together with its ways. Nor does a measured one of a device that
+/// value means does not change together with its links. Nor does a measured one of a device that
 /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
 /// has to hold it.
 void Rewiring::requireOrder() const {
@@ -146,7 +146,7 @@ void Rewiring::requireOrder() const {
     std::vector<Block> leaving = _others;
     std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
         return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
-                   return block.has(link.second.localIndex) && isRunning(inputOf(link.second));
+                   return block.has(link.second.localIndex) && isOfOldBlock(inputOf(link.second));
                });
     });
     const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
@@ -175,8 +175,8 @@ void Rewiring::requireOrder() const {
     }
 }
 
-/// An input that a switch comes to, of the same gate or of one before it, or 0. Until then the
-/// gates go by what they have.
+/// A discrete input with a late wire, of the gate that has this input or of one upstream; or 0.
+/// Until the wire comes, the gates go by what they have.
 std::uint32_t Rewiring::nextConditionBefore(std::uint32_t input) const {
     std::vector<const Block*> gates;
     const auto add = [&](std::uint32_t index) {
@@ -211,8 +211,8 @@ Place* Rewiring::waitingFormulaWith(std::uint32_t index) {
     return place == _places.end() ? nullptr : &*place;
 }
 
-/// The blocks that read a value which is on another scale behind a rest, or turned, and
-/// formulas that drive one. Why a block rests since a broken download, nobody knows.
+/// The blocks that read a value which gets another scale or inversion at rest, and the formulas
+/// that drive one. A block that rests since a broken download may have such a value, too.
 std::set<std::uint32_t> Rewiring::boundToRest() {
     std::set<std::uint32_t> changed;
     for (const Place& place : _places)
@@ -242,11 +242,11 @@ std::set<std::uint32_t> Rewiring::lateFormulas() {
             late.insert(formula->block->index);
     for (std::size_t known = 0; known != late.size();) {
         known = late.size();
-        const std::set<std::uint32_t> behind = withDownstream(late);
+        const std::set<std::uint32_t> downstream = withDownstream(late);
         for (const Place& place : _places)
             if (const std::uint32_t index = place.block->index;
                 hasWaitingFormula(place) &&
-                (behind.contains(index) ||
+                (downstream.contains(index) ||
                  std::ranges::any_of(withDownstream({index}),
                                      [&](std::uint32_t fed) { return late.contains(fed); })))
                 late.insert(index);
@@ -257,8 +257,8 @@ std::set<std::uint32_t> Rewiring::lateFormulas() {
     return late;
 }
 
-/// One that feeds another comes first, and has computed before that changes. Each stands still
-/// while sources take the places of others, so that its lines fit them.
+/// A formula that feeds another one changes first, and computes before the other one changes. Each
+/// is stopped while it gets other sources, until it has the lines for them.
 void Rewiring::changeFormulas() {
     const std::set<std::uint32_t> late = lateFormulas();
     std::set<const Place*> begun;
@@ -288,18 +288,18 @@ void Rewiring::changeFormulas() {
 
 /// The blocks, and all that go by them, as far as the wires lead.
 std::set<std::uint32_t>
-Rewiring::withDownstream(std::set<std::uint32_t> behind,
+Rewiring::withDownstream(std::set<std::uint32_t> blocks,
                          const std::function<bool(const Wire&)>& leads) const {
-    for (std::size_t known = 0; known != behind.size();) {
-        known = behind.size();
+    for (std::size_t known = 0; known != blocks.size();) {
+        known = blocks.size();
         for (const Wire& wire : _wires) {
             const Block* const source = _application.owner(wire.link.localIndex);
             const Block* const fed = _application.owner(inputOf(wire.link));
-            if (source && fed && behind.contains(source->index) && leads(wire))
-                behind.insert(fed->index);
+            if (source && fed && blocks.contains(source->index) && leads(wire))
+                blocks.insert(fed->index);
         }
     }
-    return behind;
+    return blocks;
 }
 
 // --- the change ----------------------------------------------------------------------------------
@@ -308,18 +308,18 @@ void Rewiring::put(const Wire& wire) {
     if (wire.line == 0)
         return _wiring.put(wire);
     const std::uint32_t input = inputOf(wire.link);
-    if (isRunning(input) && !_wiring.sourceOf(input))
+    if (isOfOldBlock(input) && !_wiring.sourceOf(input))
         tell(_application.nameOf(input) + " gets a source");
     forLine(wire.line, [&] { _wiring.put(wire); });
 }
 
-/// While the blocks stand still for a setting, all switches change with that, or none. A number
-/// from a block that has rested may have another scale now: where it is to go, it goes before
-/// the blocks run. A formula whose lines wait keeps the source if only the terminal changes.
-void Rewiring::changeAtOnce() {
-    const bool isForSwitches = !_schedule.runs() && canSwitchAtRest();
+/// While the blocks stand still for a setting, all discrete links change with that, or none. A
+/// number from a block that has rested may have another scale now: if its link has to go, it goes
+/// before the blocks run. A waiting formula keeps the source if only the terminal changes.
+void Rewiring::changeBeforeStart() {
+    const bool areDiscreteDue = !_schedule.runs() && canSwitchAtRest();
     for (const Wire& wire : _wires)
-        if (isForSwitches && wire.isLate)
+        if (areDiscreteDue && wire.isLate)
             put(wire);
     _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
         const auto isOfRested = [&](const Place& place) {
@@ -329,11 +329,11 @@ void Rewiring::changeAtOnce() {
         };
         const std::uint32_t input = inputOf(link);
         return _application.owner(input) && isDiscrete(input)
-                   ? isForSwitches
+                   ? areDiscreteDue
                    : std::ranges::any_of(_places, isOfRested);
     });
     for (Place& place : _places)
-        if (isForSwitches)
+        if (areDiscreteDue)
             writeInputs(*place.written);
 }
 
@@ -345,8 +345,8 @@ bool Rewiring::isCounted(std::uint32_t input) const {
 }
 
 /// What a block misses for a moment when the wire comes: nothing (0), a source that goes (1),
-/// or one that comes to another of its inputs (2). Where sources are counted, none may be there
-/// twice instead.
+/// or one that comes to another of its inputs (2). For a gate that counts, whether it would have
+/// a source twice (1). The wire with the least comes first.
 int Rewiring::lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const {
     const std::uint32_t input = inputOf(wire.link);
     const Block& block = *_application.owner(input);
@@ -381,11 +381,13 @@ void Rewiring::putOneByOne(std::vector<const Wire*>& due) {
     }
 }
 
-/// What is to go goes first: of two contactors only one may be on. But a block that also gets
-/// sources keeps the others until these have come. With the old and the new conditions
-/// together, a gate shows what it has shown or will show; with fewer, it may start a motor that
-/// neither file starts. So a formula gets its lines in between, and what it is to drive comes
-/// behind that. But what it drives, and will through another block, has that block before.
+/// Links that go, go first: of two contactors only one may be on. But a block that also gets
+/// sources keeps the old ones until these have come. With the old and the new conditions together,
+/// a gate shows what it has shown or will show; with fewer, it may start a motor that neither file
+/// starts. Only a gate that counts its conditions loses the old ones first.
+///
+/// A formula gets its lines after its new sources, and before old ones go. What it is to drive is
+/// linked after that, unless another block only comes between the two.
 void Rewiring::changeSources() {
     for (Place& place : _places)
         if (place.isNew)
@@ -404,22 +406,22 @@ void Rewiring::changeSources() {
         return !waitingFormulaWith(inputOf(link)) &&
                (std::ranges::none_of(due, isOfBlock) || isCounted(inputOf(link)));
     });
-    std::set<std::uint32_t> behind;
+    std::set<std::uint32_t> downstream;
     for (const Place& place : _places)
         if (hasWaitingFormula(place))
-            behind.insert(place.block->index);
-    behind = withDownstream(behind);
-    const auto comesBehind = [&](const Wire* wire) {
+            downstream.insert(place.block->index);
+    downstream = withDownstream(downstream);
+    const auto followsFormula = [&](const Wire* wire) {
         const std::uint32_t input = inputOf(wire->link);
         const Block* const source = _application.owner(wire->link.localIndex);
-        if (!source || !behind.contains(source->index) || waitingFormulaWith(input))
+        if (!source || !downstream.contains(source->index) || waitingFormulaWith(input))
             return false;
         const LinkObject* const present = _wiring.sourceOf(input);
         const Block* const before = present ? _application.owner(present->localIndex) : nullptr;
-        return !before || !behind.contains(before->index) ||
+        return !before || !downstream.contains(before->index) ||
                !withDownstream({before->index}).contains(source->index);
     };
-    const auto first = std::ranges::stable_partition(due, std::not_fn(comesBehind)).begin();
+    const auto first = std::ranges::stable_partition(due, std::not_fn(followsFormula)).begin();
     std::vector<const Wire*> last(first, due.end());
     due.erase(first, due.end());
     putOneByOne(due);

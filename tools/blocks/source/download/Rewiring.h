@@ -12,12 +12,12 @@ namespace hsehost {
 /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
 /// new ones may have: their last values count for five macrocycles.
 bool runsOn(const Block& leaving);
-/// Whether a formula that computes waits for its lines.
+/// Whether the place has a formula that runs, and gets its lines later.
 bool hasWaitingFormula(const Place& place);
 
 class Rewiring {
 public:
-    /// Makes `wires` those of the strategy: the other classes of a download read them there.
+    /// `findWires` fills `wires`, which the other classes of a download read, too.
     Rewiring(const Site& site, Wiring& wiring, const Schedule& schedule, Handover& handover,
              const Strategy& strategy, const std::vector<Source>& sources,
              std::vector<Place>& places, const std::vector<Block>& others, std::vector<Wire>& wires)
@@ -25,25 +25,25 @@ public:
           _wiring(wiring), _schedule(schedule), _handover(handover), _strategy(strategy),
           _sources(sources), _places(places), _others(others), _wires(wires) {}
 
-    /// Finds the links that the file wants. Those of new blocks have their ends when these are
-    /// made.
+    /// Finds the links that the file wants. Is called again when the new blocks are made, as their
+    /// inputs and outputs have no indexes before.
     void findWires();
     /// Fails when a setting and a link may not change with the same file.
     void requireOrder() const;
     void put(const Wire& wire);
 
-    /// Gives all formulas that have waited their lines, or while all blocks stand still, those that
-    /// need no source for them which comes later.
+    /// Gives the waiting formulas their lines. While all blocks stand still, those that need a
+    /// source which comes later go on waiting.
     void changeFormulas();
-    /// Changes the links that do so before the next schedule runs.
-    void changeAtOnce();
+    /// Changes the links that have to change before the next schedule runs.
+    void changeBeforeStart();
     /// Changes all others, when the new blocks have their first values.
     void changeSources();
 
 private:
     std::uint32_t indexOf(const Strategy::End& end) const;
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
-    bool isRunning(std::uint32_t input) const;
+    bool isOfOldBlock(std::uint32_t input) const;
     void addPublication(int line, const Strategy::End& output);
     bool isTaken(std::uint32_t fdaAddress) const;
     void addSubscription(const Strategy::Subscription& subscription, const Source& source);
@@ -56,7 +56,7 @@ private:
     std::set<std::uint32_t> boundToRest();
     std::set<std::uint32_t> lateFormulas();
     std::set<std::uint32_t> withDownstream(
-        std::set<std::uint32_t> behind,
+        std::set<std::uint32_t> blocks,
         const std::function<bool(const Wire&)>& leads = [](const Wire&) { return true; }) const;
 
     bool isCounted(std::uint32_t input) const;

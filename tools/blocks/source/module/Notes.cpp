@@ -13,16 +13,6 @@ std::uint32_t markOf(const Item& item) {
     return sumOf({0, {item.parameter, item.relativeIndex, 0, item.ordinal}, {}});
 }
 
-/// Three lines share a note.
-using Sums = std::array<std::uint32_t, 3>;
-
-Note noteWith(const Sums& sums) {
-    return {.number = Note::OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
-            .sum = sums[0] | sums[1] << SUM_BITS,
-            .target = static_cast<std::uint8_t>(sums[2] >> 8),
-            .mode = static_cast<std::uint8_t>(sums[2] >> 16)};
-}
-
 Sums sumsIn(const Note& note) {
     return {note.sum & SUM, note.sum >> SUM_BITS | (note.number & 0xFFFF) << 8,
             (note.number >> 16 & 0xFF) | note.target << 8 | note.mode << 16};
@@ -44,6 +34,13 @@ std::uint32_t sumOf(const Strategy::Setting& setting) {
     const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements,
                                 Bytes(setting.value).first(setting.named));
     return std::max(crc32_buffer_update(bytes.data(), bytes.size(), 0) & SUM, 1u);
+}
+
+Note noteWith(const Sums& sums) {
+    return {.number = Note::OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
+            .sum = sums[0] | sums[1] << SUM_BITS,
+            .target = static_cast<std::uint8_t>(sums[2] >> 8),
+            .mode = static_cast<std::uint8_t>(sums[2] >> 16)};
 }
 
 /// The mark is a value that the module loses when all blocks return to their defaults. The notes,

@@ -1,5 +1,9 @@
 // What a download leaves in the module for the next one, whoever's computer that has: the lines of
 // its file, so that it is known which are new, and what it was doing with each block.
+//
+// The next tool may have any version, so what it reads does not change: `Note` with its table
+// (Wiring.h), `State`, `sumOf` and the marks made with it, `noteWith`, `waitingModeOf`, and the
+// place of the module's mark, TEST_RW.5.
 #pragma once
 
 #include "module/Wiring.h"
@@ -7,8 +11,7 @@
 
 namespace hsehost {
 
-/// What a download does with a block. The number stays in the module: the next tool, of whatever
-/// version, reads it there.
+/// What a download does with a block.
 enum class State : std::uint8_t {
     Unknown = 0,  ///< no download has had the block yet
     Settled = 1,  ///< nothing: it works as its file and its operators say
@@ -17,10 +20,13 @@ enum class State : std::uint8_t {
     Waiting = 4,  ///< it is one mode lower than it has been, until its cascade is whole again
 };
 
-/// The check sum by which a note knows a line. It is never 0, which stands for no line. It stays in
-/// the module, too: with another one, each line would be new to the next tool, and would undo what
-/// operators have set.
+/// The check sum by which a note knows a line. It is never 0, which stands for no line. With
+/// another one, each line would be new to the next tool, and would undo what operators have set.
 std::uint32_t sumOf(const Strategy::Setting& setting);
+
+/// Three lines share a note.
+using Sums = std::array<std::uint32_t, 3>;
+Note noteWith(const Sums& sums);
 
 /// A block in Cas waits in Auto, and one in Auto in Man. Cas beside that has no effect, but tells
 /// it from the Man of a person who wants the controller there.
