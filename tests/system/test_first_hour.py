@@ -75,8 +75,10 @@ class FirstHour(ExampleTest):
         self.assertIn("Usage:", self.shell("qkrm-ladder download --help"))
 
     def test_mistakes_on_the_command_line(self):
-        self.shell(MOTOR)
+        self.shell(f"{MOTOR}; qkrm-ladder run")
         for line, answer in {
+            "qkrm-ladder download examples/level.ladder": 'say "--replace=MOTOR"',
+            "qkrm-ladder --replace=LEVEL download examples/epid.ladder": "has the project MOTOR, not LEVEL",
             "qkrm-ladder --module 127.0.0.2 show": "qkrm-ladder --module=ADDRESS COMMAND",
             "qkrm-ladder show --module=127.0.0.2": "qkrm-ladder --module=ADDRESS COMMAND",
             "qkrm-rack --rack= show": "qkrm-rack --rack=FILE COMMAND",

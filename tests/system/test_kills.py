@@ -134,11 +134,12 @@ class Alone(Checks, ExampleTest):
         self.assertEqual(self.tool.returncode, 0, complaint)
 
     def test_ladder_downloads(self):
+        def change(number):
+            before = self.shell("qkrm-ladder project").split()[1]
+            self.download(f"qkrm-ladder --replace={before}", project(number))
+
         self.shell("qkrm-ladder download - && qkrm-ladder run", project(0))
-        self.kill_during(
-            lambda number: self.download("qkrm-ladder", project(number)),
-            lambda: {self.whole_project()},
-        )
+        self.kill_during(change, lambda: {self.whole_project()})
 
     def test_block_downloads(self):
         def find():
@@ -268,7 +269,7 @@ class InAPair(Checks, PairTest):
         for number in kills(2):
             active, standby = self.module, self.partner_of(self.module)
             before = history(active)
-            line = f"qkrm-ladder --module={active.address} download -"
+            line = f"qkrm-ladder --module={active.address} --replace=K{mirrored} download -"
             tool = threading.Thread(target=self.try_shell, args=(line, project(number)))
             tool.start()
             wait_for(lambda: history(active) != before, "the download to be in force")

@@ -338,7 +338,7 @@ class DroppedOutputs(ExampleTest):
 
     def load(self, program, project="P"):
         text = f"project {project}\noutputs 30 31\n{self.valves}{program}\n_END"
-        result = self.try_shell("qkrm-ladder download -", text)
+        result = self.try_shell("qkrm-ladder --replace=P download -", text)
         self.assertEqual(result.returncode, 0)
         return result.stdout + result.stderr
 

@@ -47,7 +47,7 @@ SLIPS = [
     ("FS20 = 50", "FS20 = 5", None),
     ("LS6 = 3 ", "LS6 = 30 ", None),
     ("LS6 = 3 ", "", None),
-    ("project PLANT", "project PLANET", None),
+    ("project PLANT", "project PLANET", 'say "--replace=PLANT"'),
     ("module 0.1 4AO", "", None),
     ("project PLANT", "", 'Say "project PLANT"'),
     ("FS20 = 50", "FS20 = 50\nFS20 = 5", "FS20 has a value from a line before"),
@@ -59,11 +59,11 @@ SLIPS = [
     ("outputs 30", "inputs 30", "STC sets an output"),
     ("STC 300", "STX 300", "no instruction STX"),
     ("_END", "", "no end"),
+    ("_END", "LDC 202; STC 300\n_END", "output 300 has a coil in line 14 already"),
     ("module 0.1 4AO", "module 0.1 4AO\nmodule 1.0 8Temp scale=0..5000", "the module refuses it"),
 ]
 
 
-NAME = re.compile("(?m)^project .*")
 SETTING = re.compile(r"(?m)^([LF]S\d+) = (\d+)")
 
 
@@ -125,8 +125,6 @@ class Plant(ExampleTest):
     def expect_file(self, text):
         """The module must have taken that file over."""
         before, after = (dict(SETTING.findall(one)) for one in (self.text, text))
-        if NAME.search(text)[0] != NAME.search(self.text)[0]:
-            before, self.values, self.motor = {}, dict.fromkeys(SETTINGS, 0), "off"
         changed = {name: int(value) for name, value in after.items() if before.get(name) != value}
         self.text, self.values = text, self.values | changed
 
@@ -146,7 +144,7 @@ class Plant(ExampleTest):
             self.assertRegex(last, f"^qkrm-ladder: .*{re.escape(complaint)}")
         else:
             self.assertEqual(code, 0, last)
-            self.assertRegex(last, rf"^Module .*, {NAME.search(text)[0]}: runs$")
+            self.assertRegex(last, "^Module .*, project PLANT: runs$")
             self.expect_file(text)
         self.assert_as_expected()
         return "killed" if code < 0 else "refused" if code else "taken"

@@ -204,6 +204,44 @@ class Surprises(ExampleTest):
             self.shell("qkrm-rack silence 0.2 off")
             expect("off", "on")
 
+    def test_recipes_for_one_program_share_no_data(self):
+        """Two pumps that take turns, beside a motor, totals and the motor with `_STATUS`."""
+        texts = [
+            (example("two-pumps.ladder"), 200, 300),
+            (example("motor.ladder"), 210, 304),
+            (recipe("A stop button on a missing module does nothing"), 213, 307),
+            (example("totals.ladder"), 216, None),
+        ]
+        program = "project P\nmodule 0.0 8AI\ninputs 20 21\noutputs 30\n"
+        for text, *first in texts:
+            text = re.sub("(?m)^(project|module|inputs|outputs|_END).*", "", text)
+            program += re.sub(r"(?<=C )([23])0(\d)", lambda m: str(first[int(m[1]) - 2] + int(m[2])), text)
+
+        def expect(*on):
+            states = ["on" if point in on else "off" for point in range(300, 308)]
+            self.expect("sleep 0.5; for p in 0 1 2 3 4 5 6 7; do qkrm-rack get 30$p; done", states)
+
+        self.switch("on", 202, 203, 204, 205, 214, 215)
+        self.load(program + "_END")
+        expect()
+        self.switch("on", 200, 213, 216)
+        expect(300, 307)
+        self.switch("off", 200, 213)
+        expect(307)
+        self.switch("on", 200)
+        expect(301, 307)
+        self.switch("off", 203)  # the contactor's feedback
+        expect(300, 303, 307)
+        self.restart()
+        expect(300, 303)
+        self.switch("off", 204)  # the fault contact
+        expect(302, 303)
+        self.switch("on", 203, 204, 210)
+        expect(302, 303, 304, 305)
+        self.switch("on", 201)  # the reset button
+        expect(300, 304, 305)
+        self.assertEqual(self.read("FS23"), [1])  # boxes
+
     def goes_on_from_where_it_was(self, name):
         text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
         self.shell("qkrm-rack set 3 50%")
@@ -229,7 +267,7 @@ class Surprises(ExampleTest):
     def test_totals_go_on_and_no_day_is_missed(self):
         """Beside the example's day an alarm clock is set to its beginning."""
         begin = datetime.datetime(2026, 5, 7, 6, tzinfo=datetime.timezone.utc)
-        alarm = f"LS9 = {begin.timestamp():.0f}\n_RTA 0,1,2,30,0,0,1,9,30\nLDM 30\nSTSM 10404\n"
+        alarm = f"LS9 = {begin.timestamp():.0f}\n_RTA 0,1,2,30,0,0,11,9,30\nLDM 30\nSTSM 10404\n"
         text = "outputs 30\n" + example("totals.ladder").replace("_END", f"{alarm}{ALIVE}\n_END")
         with self.module.console() as console:
             console.command(f"clock {begin - datetime.timedelta(hours=1):%Y-%m-%d %H:%M:%S}")

@@ -126,6 +126,34 @@ bool usesModule(const Project& project, std::uint16_t code) {
     });
 }
 
+/// Of two coils on an output the first one has no effect, so a line was copied. Only set and reset
+/// coils, and a rung that reads the output, go on from what it is.
+void checkCoils(const Project& project) {
+    std::map<std::uint16_t, int> coils; // by channel, each with the line of the first one
+    std::set<std::uint16_t> read;       // by the rung
+    for (const Operand& operand : operandsOf(project)) {
+        const std::string_view name = operand.instruction.name;
+        if (name.starts_with("LD") && !operand.kind.isCoil)
+            read.clear();
+        if (operand.kind != ladder::Kind::Channel || !project.drives(operand.index / POINTS))
+            continue;
+        if (!operand.kind.isCoil) {
+            read.insert(operand.index);
+            continue;
+        }
+        const int line = project.lines[operand.position];
+        const auto [first, isFirst] = coils.emplace(operand.index, line);
+        const bool goesOn =
+            name.starts_with("STS") || name.starts_with("STR") || read.contains(operand.index);
+        if (!isFirst && !goesOn)
+            throw Failure(tools::atLine(line, "output " + std::to_string(operand.index) +
+                                                  " has a coil in line " +
+                                                  std::to_string(first->second) +
+                                                  " already, which would have no effect: "
+                                                  "join their rungs, or correct the channel"));
+    }
+}
+
 } // namespace
 
 void checkChannels(const Project& project, backplane::Kind rack) {
@@ -151,6 +179,7 @@ void checkProject(const Project& project) {
     checkSlots(project);
     checkValues(project);
     checkUnits(project.modules);
+    checkCoils(project);
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;

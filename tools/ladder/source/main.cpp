@@ -19,10 +19,11 @@ using tools::Arguments;
 
 namespace {
 
-/// The module and this host, as the options name them.
+/// The module, this host, and the project that a download may replace, as the options name them.
 struct Place {
     HostAddress module;
     HostAddress own;
+    std::string replaced;
     Link link() const { return Link(module, own); }
 };
 
@@ -86,8 +87,12 @@ const char* whatIsAwaited(Link& link) {
                : "waits: the partner is active";
 }
 
+State askState(Link& link) {
+    return State{link.ask(SERVICE_CHECK_FUNCTIONALITY).at(1)};
+}
+
 const char* readState(Link& link) {
-    const State state{link.ask(SERVICE_CHECK_FUNCTIONALITY).at(1)};
+    const State state = askState(link);
     return state == State::Stopped ? "stopped"
            : state == State::Runs  ? "runs"
                                    : whatIsAwaited(link);
@@ -185,6 +190,22 @@ void refuseAmbiguousName(const Project& project, const Present& present) {
                       "\" in the file to go on with its values, or another name to begin without");
 }
 
+/// The file may be another plant's, or have a slip in its name.
+void refuseOtherProject(Link& link, const Place& place, const Project& project,
+                        const Present& present) {
+    const std::string &there = present.name, module = "module " + bsp::dotted(place.module);
+    if (!present.isOtherProject(project) || place.replaced == there)
+        return;
+    if (!place.replaced.empty())
+        throw Failure(module + " has the project " + there + ", not " + place.replaced);
+    if (askState(link) != State::Stopped)
+        throw Failure("this is the project " + project.name + ", but " + module + " runs " + there +
+                      ", whose outputs would go off, and whose setpoints and totals would be lost. "
+                      "A new version of it says \"project " +
+                      there + "\"; to replace it by another project, say \"--replace=" + there +
+                      "\" before \"download\"");
+}
+
 /// Answers false when another host's download has come between.
 bool tryToLoad(const Place& place, const std::string& file, Project project) {
     Link link = place.link();
@@ -194,6 +215,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
     const backplane::Kind rack = readRackKind(link);
     tools::forFile(file, [&] {
         refuseAmbiguousName(project, present);
+        refuseOtherProject(link, place, project, present);
         checkChannels(project, rack);
     });
     const bool hasNewModules = !present.project || !haveSameModules(*present.project, project);
@@ -315,8 +337,8 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
      "are missing."},
     {"download", "FILE", 1, 1, loadProject,
      "Puts a project into the module; \"-\" reads it from the standard input. While a program "
-     "runs, "
-     "the new one runs at once."},
+     "runs, the new one runs at once; one of another project is refused then, unless --replace "
+     "names the project that it replaces."},
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram,
      "Stops it: outputs take their save values, but those of remote analog modules stay, and so do "
@@ -401,7 +423,8 @@ With an MBCF block, Modbus masters reach what is mapped to addresses from 0 on
 )";
 
 void printHelp() {
-    std::printf("Usage: qkrm-ladder [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
+    std::printf("Usage: qkrm-ladder [--module=ADDRESS] [--from=ADDRESS] [--replace=PROJECT]\n"
+                "                   COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
     tools::printCommands(COMMANDS);
     std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself;\n"
@@ -410,12 +433,14 @@ void printHelp() {
 }
 
 void execute(Arguments arguments) {
-    tools::Option options[] = {{"--module", "ADDRESS"}, {"--from", "ADDRESS"}};
+    tools::Option options[] = {
+        {"--module", "ADDRESS"}, {"--from", "ADDRESS"}, {"--replace", "PROJECT"}};
     tools::takeOptions(options, arguments);
     const auto& command = tools::takeCommand(COMMANDS, arguments);
-    const auto& [module, own] = options;
+    const auto& [module, own, replaced] = options;
     const Place place{tools::moduleAt(module),
-                      own.given.empty() ? HostAddress{} : tools::parseAddress(own.given)};
+                      own.given.empty() ? HostAddress{} : tools::parseAddress(own.given),
+                      replaced.given};
     try {
         command.run(place, arguments);
     } catch (Refused& refusal) {
