@@ -49,11 +49,11 @@ void endMacrocycle() {
 
 // --- blocks that are in the schedule no more -----------------------------------------------------
 
-constexpr int MACROCYCLES_OF_A_LOOK = 5;
+constexpr int MACROCYCLES_OF_A_LOOK = 10;
 
 using Slots = std::bitset<BLOCK_SLOTS>;
 NV_COLDZ Slots slotsExecutedBefore; ///< and not put to rest since
-Slots slotsLeftOut;                 ///< at the last look
+Slots slotsLeftOut;                 ///< at the last look, and since
 int macrocyclesSinceLook = 0;
 
 /// Function blocks run only when the schedule, or a chain, names them.
@@ -238,6 +238,7 @@ void FbsPreProcessingTask(std::uint8_t slot) {
 
 void FbsPostProcessingTask(std::uint8_t slot) {
     slotsExecutedBefore[slot] = true;
+    slotsLeftOut[slot] = false;
     // A switch to "SEND_IR" for nothing would cost more than the block.
     if (hasNews(slot))
         handToPublisher(slot);

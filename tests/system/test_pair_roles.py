@@ -38,7 +38,7 @@ class Roles(PairTest):
         self.second.power_off()
         self.second.power_on()
         self.second.said("cold start: only a part of the partner's plant had arrived")
-        self.first.start()
+        self.first.power_on()
         shows(self.first, ACTIVE, "Synchronizing")
         self.expect("qkrm-blocks read LIC.GAIN", ["LIC.GAIN = 2"])
 

@@ -84,7 +84,7 @@ TAKEN = {
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
     "a value for others": ([("link SPARE.OUT", "publish SPARE.OUT\nlink SPARE.OUT")], ""),
     "another start": ([("PID at 20", "PID at 25")], "LIC: at 20 becomes at 25"),
-    "a block out of the schedule": (  # the module needs up to ten macrocycles to see it
+    "a block out of the schedule": (  # the module needs up to twenty macrocycles to see it
         [("SPARE PID at 100", "SPARE PID"), ("macrocycle 200", "macrocycle 1000")],
         "SPARE is in no schedule",
     ),

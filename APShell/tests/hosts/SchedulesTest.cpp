@@ -342,7 +342,9 @@ TEST_F(LeftOut, ABlockThatIsExecutedNoMoreIsOutOfServiceUntilItIsAgain) {
             blocks::FBPowerUp();
             APShellInit(StartKind::Warm);
         }
-        RTOS_Sleep(10000);
+        RTOS_Sleep(5500);
+        EXPECT_EQ(input(), "C042480000") << "a host may take some time to change the links";
+        RTOS_Sleep(12000);
         EXPECT_EQ(input(), "1C42480000");
         activate({source, reader});
     }

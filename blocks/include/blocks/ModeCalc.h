@@ -18,8 +18,8 @@ inline bool comesBackInMan(const BlockStatic& s, const BlockDynamic& d) {
     return s.mode.actual == MAN && d.modeInput.previousTarget == OOS;
 }
 
-/// Whether the outputs of an input block are a person's. On its way from OOS to Auto it is in Man,
-/// too, but shows its point at once: nobody may take the value of before for the present one.
+/// Whether a person sets the outputs of an input or a formula. On its way from OOS to Auto it is in
+/// Man, too, but works at once: nobody may take the value of before for the present one.
 inline bool isSetByHand(const BlockStatic& s, const BlockDynamic& d) {
     return s.mode.actual == MAN && !(comesBackInMan(s, d) && s.mode.target == AUTO);
 }

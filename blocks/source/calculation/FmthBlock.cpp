@@ -154,6 +154,13 @@ void runProgram(const FmthBlock& fmth) {
     d.baux = d.lastGood.discreteLocals;
 }
 
+/// What a formula cannot compute when it comes back in Man stays as it was, and good.
+void stayWhereBad(auto& outputs, const auto& before) {
+    for (std::size_t i = 0; i < outputs.size(); ++i)
+        if (outputs[i].status < UNCERTAIN)
+            outputs[i] = {manualStatus(), before[i].value};
+}
+
 struct Fmth {
     using Static = FmthStatic;
     using Dynamic = FmthDynamic;
@@ -188,10 +195,18 @@ struct Fmth {
         {inputsThenOutputs, {}, inputsThenOutputs, {}}};
 
     static void run(Run& run) {
-        const bool automatic = run.s.mode.actual == AUTO;
-        markOutputs(run, automatic ? commonStatus(run) : manualStatus());
-        if (automatic && run.d.command == RUNNING)
+        FmthDynamic& d = run.d;
+        if (isSetByHand(run.s, d))
+            return markOutputs(run, manualStatus());
+        const auto out = d.out;
+        const auto outD = d.outD;
+        markOutputs(run, commonStatus(run));
+        if (d.command == RUNNING)
             runProgram(run);
+        if (run.s.mode.actual == MAN) {
+            stayWhereBad(d.out, out);
+            stayWhereBad(d.outD, outD);
+        }
     }
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
 };

@@ -152,8 +152,8 @@ void pauseOutsideAuto(SpgDynamic& d) {
     d.state = PAUSED;
 }
 
+/// Begins where the block behind it is, and answers it when it asks for that.
 void followDownstream(SpgDynamic& d, Program& program) {
-    pauseOutsideAuto(d);
     if (isNumber(d.bkcalIn.value))
         d.out.value = d.bkcalIn.value;
     program.rejoin();
@@ -162,7 +162,6 @@ void followDownstream(SpgDynamic& d, Program& program) {
 }
 
 void obeyOperator(const SpgStatic& s, SpgDynamic& d, Program& program) {
-    pauseOutsideAuto(d);
     const std::uint8_t segment = d.stepPosn.value;
     if (d.command == NEXT_SEGMENT && segment < SEGMENTS && s.duration[segment] != 0)
         program.moveTo(segment + 1);
@@ -224,12 +223,16 @@ void Spg::run(Run& run) {
     SpgStatic& s = run.s;
     SpgDynamic& d = run.d;
     Program program(run);
+    d.out.status = d.preOut.status = s.startType == AT_START_VAL ? GOOD_CASCADE : GOOD;
+    d.stepPosn.status = d.timePosn.status = d.timePosnT.status = GOOD;
     if (isOn(d.resetIn, s.statusOpts) || d.command == RESET_PROGRAM) {
         reset(d, program);
+        if (s.mode.actual == IMAN && downstream(d.bkcalIn.status) == Downstream::Requests)
+            followDownstream(d, program);
     } else {
-        d.out.status = d.preOut.status = s.startType == AT_START_VAL ? GOOD_CASCADE : GOOD;
-        d.stepPosn.status = d.timePosn.status = d.timePosnT.status = GOOD;
         checkDeviation(s, d, d.bkcalIn.value - d.out.value, s.outRange);
+        if (s.mode.actual != AUTO)
+            pauseOutsideAuto(d);
         if (s.mode.actual == IMAN)
             followDownstream(d, program);
         else if (s.mode.actual == MAN)

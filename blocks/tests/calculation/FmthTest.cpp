@@ -192,6 +192,27 @@ TEST(Fmth, OutputsGetTheWorstStatusUnlessTheProgramKnowsBetter) {
     EXPECT_EQ(fmth.out(), 2);
 }
 
+TEST(Fmth, ComesBackFromOutOfServiceWithWhatItComputesFromWhatIsThere) {
+    const struct {
+        std::uint8_t input;
+        FloatStatus first; ///< in Man
+    } cases[] = {
+        {GOOD, {GOOD, 30.0f}},
+        {UNCERTAIN, {UNCERTAIN, 30.0f}},
+        {BAD_NO_COMMUNICATION, {GOOD | CONSTANT, 20.0f}},
+    };
+    for (const auto& [input, first] : cases) {
+        Formulas fmth({"AO1 = AI1", "AO2 = AI1", "AO2S = GOOD"});
+        fmth.start(OOS);
+        fmth.at<FloatStatus>(IN_1) = {input, 30.0f};
+        fmth.mode().target = AUTO;
+        fmth.execute();
+        EXPECT_EQ(fmth.out(), first.value) << int{input};
+        EXPECT_EQ(fmth.at<FloatStatus>(OUT_1).status, first.status) << int{input};
+        EXPECT_EQ(fmth.out(OUT_2), 30) << "it knows better";
+    }
+}
+
 TEST(Fmth, ALostLinkCountsWhileALineAsksForItsInput) {
     const std::pair<const char*, std::uint8_t> cases[] = {
         {"AO1 = AI1 + AI3 + DI2 + AA2", GOOD},

@@ -134,6 +134,20 @@ TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
     EXPECT_EQ(position(), (Values{3, 3, 9}));
 }
 
+TEST_F(Spg, AnswersTheBlockBehindItAlsoInReset) {
+    block.start(OOS);
+    signal(RESET_IN, 1);
+    feed(BKCAL_IN, 30, INITIALIZATION_REQUEST);
+    block.mode().target = AUTO;
+    expectCourse(OUT, {30});
+    EXPECT_EQ(status(OUT), INITIALIZATION_ACKNOWLEDGE);
+    EXPECT_EQ(state(), READY);
+    feed(BKCAL_IN, 30, GOOD_CASCADE);
+    expectCourse(OUT, {0, 0});
+    EXPECT_EQ(status(OUT), GOOD_CASCADE);
+    EXPECT_EQ(status(STEP_POSN), GOOD);
+}
+
 TEST_F(Spg, AWrittenBalanceTimeIsForTheNextBalance) {
     set(BAL_TIME, 10);
     command(START_PROGRAM);

@@ -441,7 +441,7 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
-/// The blocks that the schedule leaves out hold their last values for five macrocycles.
+/// The blocks that the schedule leaves out hold their last values for ten macrocycles.
 void Handover::awaitFirstValues() {
     if (_times.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;

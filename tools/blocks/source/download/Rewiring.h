@@ -10,7 +10,7 @@
 namespace hsehost {
 
 /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
-/// new ones may have: their last values count for five macrocycles.
+/// new ones may have: their last values count for ten macrocycles.
 bool runsOn(const Block& leaving);
 /// Whether the place has a formula that runs, and gets its lines later.
 bool hasWaitingFormula(const Place& place);
