@@ -132,12 +132,17 @@ class ModbusMasterOfAPair(PairTest):
         shows(self.second, ACTIVE, "Stand Alone")
         self.assertEqual(self.values(self.connect(self.second)), (60000, 60000))
 
-        # Power fails and returns: the slaves start again, and the second one gets its settings.
+        # Power fails and returns: the ACTIVE serves at once, and the other one when it has the data.
         self.second.power_off()
-        self.second.power_on()
-        self.join(self.first)
+        self.second.start()
+        self.first.start()
+        active = self.connect(self.second)
+        self.assertNotIn((ACTIVE, "Synchronized"), history(self.second))
+        wait_for(lambda: self.write(active, 50000), "a confirmed write")
+        self.synchronised(active=self.second)
         for module in self.second, self.first:
-            self.assertEqual(self.values(self.connect(module))[0], 60000)
+            master = self.connect(module)
+            wait_for(lambda: self.values(master) == (50000, 50000), "the write made meanwhile")
 
     def test_both_lines_write_and_the_standby_follows_new_settings(self):
         def poll(module, values=""):
