@@ -11,7 +11,8 @@ from pair import ACTIVE, PairTest, history, shows
 
 BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
-# A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds.
+# A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds. FS2 counts the
+# scans by way of FD0, which serves for another sum too.
 PROJECT = """
 project PAIRED
 inputs 20
@@ -20,18 +21,24 @@ LS0 = 36000000
 LS1 = 0
 LS2 = 2000
 LS3 = {version}
+FS1 = 1
+FS2 = 0
 LDC 200; ORM 0; ANDNC 201; STM 0; STC 300
 _TONr 0,1,0,0
 MOVLL 0,1
 _TONr 0,2,2,2
 LDM 2; STC {lamp}
+LDFF 0; STM 3
+_ADDr 3,4, 2,1, 0; MOVFF 0,2
+_ADDr 3,4, 1,1, 0
 _END
 """
 
 
 class LadderInAPair(PairTest):
     def read(self, module, name):
-        return int(self.shell(f"qkrm-ladder --module={module.address} read {name}").split()[-1])
+        line = f"qkrm-ladder --module={module.address} read {name}"
+        return int(float(self.shell(line).split()[-1]))
 
     def download(self, version, lamp):
         self.shell("qkrm-ladder download - && qkrm-ladder run", PROJECT.format(**locals()))
@@ -46,11 +53,14 @@ class LadderInAPair(PairTest):
 
     def kill_active(self, lamp):
         killed, heir = self.module, self.partner_of(self.module)
+        self.shell("qkrm-ladder write FS2=50000")
+        wait_for(lambda: self.read(heir, "FS2") >= 50000, "the count in the STANDBY")
         elapsed = self.read(heir, "LS1")
         killed.power_off()
         shows(heir, ACTIVE, "Stand Alone")
         self.module = heir
         self.assertGreaterEqual(self.read(heir, "LS1"), elapsed)
+        self.assertGreaterEqual(self.read(heir, "FS2"), 50000)
         wait_for(lambda: self.read(heir, "LS1") > elapsed + 3000, "the timer to go on")
         self.assertEqual(self.shell(f"qkrm-rack get 300 && qkrm-rack get {lamp}"), "on\non\n")
         return killed

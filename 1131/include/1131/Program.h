@@ -84,11 +84,11 @@ public:
 private:
     void note(const OpCodeInfo& info, std::span<const be16> operands);
 
-    Results _results;
     std::uint16_t _safeValues; ///< entries used of sSafeModeOut
     bool _readsClock;
     /// One for each word; an edge instruction, which has two words, takes three. One for the end.
     std::array<Cell, PROGRAM_WORDS * 3 / 2 + 1> _cells;
+    Results _results;
 };
 
 } // namespace ladder

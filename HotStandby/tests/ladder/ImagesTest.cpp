@@ -209,6 +209,7 @@ TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
         EXPECT_FALSE(RedUpdate1131Databases(Bytes(image).first(image.size() - 2), service));
     }
     EXPECT_FALSE(RedUpdate1131Databases({}, 123));
+    tables.sSafeModeOut = {}; // the engine finds them in the program
     EXPECT_EQ(crc32_calculate(&tables, sizeof tables), empty);
 }
 

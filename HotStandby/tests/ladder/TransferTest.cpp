@@ -284,7 +284,7 @@ TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
 TEST_F(TransferTest, TotalsFollowEachImageAlsoAfterATakeOver) {
     befloat &total = nvol1131.FS[20], &other = nvol1131.FS[21];
     runAs(ACTIVE_RED);
-    download("_ADDr 0,1, 20,1, 0; MOVFF 0,20; _ADDr 0,1, 1,1, 0; MOVFF 0,21; _END");
+    download("LDFF 0; STM 2; _ADDr 2,3, 20,1, 0; MOVFF 0,20; _ADDr 2,3, 1,1, 0; MOVFF 0,21; _END");
     RedGoToStateSyncActive();
     RedGoToStateSyncStandby();
     const auto imageWith = [&](float value) {
@@ -314,6 +314,7 @@ TEST_F(TransferTest, TotalsFollowEachImageAlsoAfterATakeOver) {
     {
         const RtosLock pass(pLadder->cycleLock);
         sendImage(imageWith(300), RED_1131_DYNAMIC);
+        RTOS_Sleep(PASS);
         RedGoToStateSyncActive();
     }
     RTOS_Sleep(SCAN);
