@@ -194,7 +194,8 @@ std::optional<std::size_t> localGroup(std::uint16_t code) {
 
 void Results::find(std::span<const be16> program, std::uint16_t first, std::size_t end) {
     constexpr std::size_t VALUES = 4 * NUM_VALUES;
-    static std::array<std::uint16_t, VALUES> lastUse; // the position, but for moves
+    // Uses are those by instructions other than moves.
+    static std::array<std::uint16_t, VALUES> lastUse; // its position
     static std::bitset<VALUES> used, found;           // so far
     lastUse.fill(0);
     used.reset();
