@@ -67,7 +67,6 @@ class LadderInAPair(PairTest):
 
     def test_a_download_timers_and_latches_go_there_and_back(self):
         self.start_alone()
-        self.shell(BLOCKS)  # without a schedule a STANDBY makes no moves
         self.join(self.second)
         self.download(version=1, lamp=301)
         self.shell("qkrm-rack set 200 on")
