@@ -48,7 +48,7 @@ protected:
         IMBInit();
         pLadder = new CLadderHW;
         pLadder->InitLadder(StartKind::Cold);
-        std::vector<be16> program = wordCode("MOVLL 1,1; LDFF 0; STM 1; _ACMTr 1,2,3,0,0; _END");
+        std::vector<be16> program = wordCode("LDFF 0; STM 1; _ACMTr 1,2,3,0,0; _END");
         CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
         pLadder->programReplaced();
         nvol1131.LS[0] = 1000000;
@@ -58,11 +58,9 @@ protected:
     }
 };
 
-TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
+TEST_F(RoleTest, AStandbyTakesOverWithTheActivesTime) {
     pair.is = redund::STANDBY_RED;
-    nvol1131.LD[1] = 7;
     RTOS_Sleep(100);
-    EXPECT_EQ(nvol1131.LS[1], 7);
     EXPECT_EQ(B[1], BOOL_OFF);
     EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::NotActive);
 

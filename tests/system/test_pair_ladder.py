@@ -11,7 +11,8 @@ from pair import ACTIVE, PairTest, history, shows
 
 BLOCKS = "qkrm-blocks download examples/modbus.blocks"
 
-# A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds.
+# A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds. FS2 counts the
+# scans by way of FD0, which serves for another sum too.
 PROJECT = """
 project PAIRED
 inputs 20
@@ -20,18 +21,24 @@ LS0 = 36000000
 LS1 = 0
 LS2 = 2000
 LS3 = {version}
+FS1 = 1
+FS2 = 0
 LDC 200; ORM 0; ANDNC 201; STM 0; STC 300
 _TONr 0,1,0,0
 MOVLL 0,1
 _TONr 0,2,2,2
 LDM 2; STC {lamp}
+LDFF 0; STM 3
+_ADDr 3,4, 2,1, 0; MOVFF 0,2
+_ADDr 3,4, 1,1, 0
 _END
 """
 
 
 class LadderInAPair(PairTest):
     def read(self, module, name):
-        return int(self.shell(f"qkrm-ladder --module={module.address} read {name}").split()[-1])
+        line = f"qkrm-ladder --module={module.address} read {name}"
+        return int(float(self.shell(line).split()[-1]))
 
     def download(self, version, lamp):
         self.shell("qkrm-ladder download - && qkrm-ladder run", PROJECT.format(**locals()))
@@ -46,18 +53,20 @@ class LadderInAPair(PairTest):
 
     def kill_active(self, lamp):
         killed, heir = self.module, self.partner_of(self.module)
+        self.shell("qkrm-ladder write FS2=50000")
+        wait_for(lambda: self.read(heir, "FS2") >= 50000, "the count in the STANDBY")
         elapsed = self.read(heir, "LS1")
         killed.power_off()
         shows(heir, ACTIVE, "Stand Alone")
         self.module = heir
         self.assertGreaterEqual(self.read(heir, "LS1"), elapsed)
+        self.assertGreaterEqual(self.read(heir, "FS2"), 50000)
         wait_for(lambda: self.read(heir, "LS1") > elapsed + 3000, "the timer to go on")
         self.assertEqual(self.shell(f"qkrm-rack get 300 && qkrm-rack get {lamp}"), "on\non\n")
         return killed
 
     def test_a_download_timers_and_latches_go_there_and_back(self):
         self.start_alone()
-        self.shell(BLOCKS)  # without a schedule a STANDBY makes no moves
         self.join(self.second)
         self.download(version=1, lamp=301)
         self.shell("qkrm-rack set 200 on")
@@ -132,12 +141,17 @@ class ModbusMasterOfAPair(PairTest):
         shows(self.second, ACTIVE, "Stand Alone")
         self.assertEqual(self.values(self.connect(self.second)), (60000, 60000))
 
-        # Power fails and returns: the slaves start again, and the second one gets its settings.
+        # Power fails and returns: the ACTIVE serves at once, and the other one when it has the data.
         self.second.power_off()
-        self.second.power_on()
-        self.join(self.first)
+        self.second.start()
+        self.first.start()
+        active = self.connect(self.second)
+        self.assertNotIn((ACTIVE, "Synchronized"), history(self.second))
+        wait_for(lambda: self.write(active, 50000), "a confirmed write")
+        self.synchronised(active=self.second)
         for module in self.second, self.first:
-            self.assertEqual(self.values(self.connect(module))[0], 60000)
+            master = self.connect(module)
+            wait_for(lambda: self.values(master) == (50000, 50000), "the write made meanwhile")
 
     def test_both_lines_write_and_the_standby_follows_new_settings(self):
         def poll(module, values=""):

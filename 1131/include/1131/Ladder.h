@@ -32,8 +32,10 @@ public:
     /// Runs the active program from its first word to its _END. The rack and everyone else learn of
     /// its points and outputs when it has ended.
     void Execute_opcode();
-    /// Runs only the moves of the active program, as a synchronised standby does.
+    /// Runs only the moves of the active program, as a standby does with the partner's data.
     void Execute_MOV_opcode();
+    /// What those moves get wrong. Not during a pass of the program.
+    const ladder::Results& results();
 
     // --- preparation -----------------------------------------------------------------------------
 
@@ -44,15 +46,17 @@ public:
     /// Enters a channel number into sChannel and answers its index; none when no point has it.
     static std::optional<std::uint16_t> Scan_sChannel(std::uint16_t number);
 
-    /// Makes a prepared program the one that the passes run. Its edge memories follow the temporary
-    /// bools of the configuration. Answers how many it uses.
-    std::uint16_t load(std::span<const be16, ladder::PROGRAM_WORDS> program,
-                       const SExtent& configuration);
+    /// Makes a prepared program the one that the passes run.
+    void load(std::span<const be16, ladder::PROGRAM_WORDS> program, const SExtent& configuration);
     /// Says that the partner has replaced the active program, its channels or the configuration.
     void programReplaced() { _loaded = false; }
 
     /// The first temporary bool that a configuration leaves to its program's edges.
     static std::uint16_t firstEdgeMemory(const SExtent& configuration);
+    /// How many there are in use with a prepared program: those of the configuration, its edges and
+    /// its results.
+    static std::uint16_t rangeOfTemporaryBools(std::span<const be16> program,
+                                               const SExtent& configuration);
 
     static std::span<be16, ladder::PROGRAM_WORDS> activeProgram();
     static std::span<be16, ladder::PROGRAM_WORDS> freeProgram();

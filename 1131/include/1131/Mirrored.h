@@ -28,6 +28,10 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
+/// Before the ACTIVE compares its tables with a partner's: the results of a program that an older
+/// build has taken over get their room.
+void makeRoomForResults();
+
 /// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();
 /// Whether a tool is in the middle of a download. The engine need not have started.

@@ -42,6 +42,31 @@ std::optional<std::size_t> localPoint(std::uint16_t channel);
 /// without the last digit.
 std::optional<std::size_t> localGroup(std::uint16_t code);
 
+/// What a STANDBY does not get by making the program's moves with the data of a whole scan: the
+/// source of a move changes later in the scan, as where one FD serves for many results, or the
+/// program goes on from what it has moved, as with a total, which a host may have set meanwhile.
+///
+/// These static values travel in temporary bools behind those of the edges. Where they find no room
+/// there, the move has to do.
+class Results {
+public:
+    /// Of a prepared program, whose temporary bools lie from `first` on, and before `end`.
+    void find(std::span<const be16> program, std::uint16_t first, std::size_t end);
+    /// The first bool behind those of the edges and results.
+    std::uint16_t endOfBools() const;
+
+    void keep() const; ///< in their bools, as they are now
+    void take() const; ///< from there
+
+private:
+    static constexpr std::size_t BOOLS = 4; ///< that each takes
+    static constexpr std::size_t MOST = (END_OF_TEMPORARY_BOOLS - FIRST_TEMPORARY_BOOL) / BOOLS;
+
+    std::array<void*, MOST> _values;
+    std::size_t _count = 0;
+    std::uint16_t _firstBool = 0;
+};
+
 /// A program that is ready to run, and what the engine must know about it.
 class Program {
 public:
@@ -49,21 +74,21 @@ public:
 
     /// Translates a prepared program for a pass and notes its needs, the places of safe output
     /// values in sSafeModeOut among them. The first instruction that cannot run becomes one that
-    /// reports it and ends the pass.
-    void load(std::span<const be16> words, Pass pass, std::uint16_t firstEdge);
+    /// reports it and ends the pass. Its temporary bools lie from `first` on, and before `end`.
+    void load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end);
 
     const Cell* begin() const { return _cells.data(); }
-    std::uint16_t edges() const { return _edges; } ///< edge memories in use
     bool readsClock() const { return _readsClock; }
+    const Results& results() const { return _results; }
 
 private:
     void note(const OpCodeInfo& info, std::span<const be16> operands);
 
-    std::uint16_t _edges;
     std::uint16_t _safeValues; ///< entries used of sSafeModeOut
     bool _readsClock;
     /// One for each word; an edge instruction, which has two words, takes three. One for the end.
     std::array<Cell, PROGRAM_WORDS * 3 / 2 + 1> _cells;
+    Results _results;
 };
 
 } // namespace ladder

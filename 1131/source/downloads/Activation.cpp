@@ -233,7 +233,7 @@ void CLadderHW::activate() {
 }
 
 /// Prepares the program that came and lets it run from the next scan on; without one the program in
-/// force goes on. The temporary bools of its edges count as the configuration's, and are kept.
+/// force goes on. Its temporary bools count as the configuration's, and are kept.
 void CLadderHW::takeProgram() {
     std::span<be16, PROGRAM_WORDS> program = activeProgram();
     if (staged.programWords != 0) {
@@ -244,10 +244,10 @@ void CLadderHW::takeProgram() {
         state.ulActiveBuffer = state.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
         nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
     }
-    const std::uint16_t firstEdge = firstEdgeMemory(staged);
-    const std::uint16_t edges = load(program, staged);
-    for (std::uint16_t i = 0; i < edges; ++i)
-        staged.keepB.set(firstEdge + i);
-    staged.uiRangeBoolTemp = firstEdge + edges - FIRST_TEMPORARY_BOOL;
+    staged.uiRangeBoolTemp = rangeOfTemporaryBools(program, staged);
+    const int end = FIRST_TEMPORARY_BOOL + staged.uiRangeBoolTemp;
+    for (int i = firstEdgeMemory(staged); i < end; ++i)
+        staged.keepB.set(i);
+    load(program, staged);
     UdpLogMsg("TempBool = %d ", static_cast<int>(staged.uiRangeBoolTemp));
 }

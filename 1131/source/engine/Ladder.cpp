@@ -1,6 +1,7 @@
 #include <1131/Ladder.h>
 
 #include "instructions/Rows.h"
+#include <1131/Mirrored.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 
@@ -8,8 +9,6 @@
 
 namespace ladder {
 namespace {
-
-constexpr std::uint32_t STANDBY_YIELD_MS = 40; ///< for a background time of 0
 
 std::uint8_t BEGIN(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
     return Interpreter::proceed(accumulator, at + 1, ladder);
@@ -21,14 +20,13 @@ std::uint8_t END(std::uint8_t accumulator, const Cell*, CLadder& ladder) {
 
 /// Lets the threads below run in the middle of a long program.
 std::uint8_t YIELD(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
-    sleepBackgroundTime(Interpreter::pass(ladder) == Program::Pass::MovesOnly ? STANDBY_YIELD_MS
-                                                                              : 0);
+    sleepBackgroundTime(0);
     return Interpreter::proceed(accumulator, at + 1, ladder);
 }
 
-consteval Row flow(Row row, Step step, const char* meaning) {
+consteval Row flow(Row row, Step step, const char* meaning, Trait trait = Trait::None) {
     row.info.step = step;
-    row.info.trait = Trait::Moves;
+    row.info.trait = trait;
     row.info.meaning = meaning;
     return row;
 }
@@ -36,7 +34,7 @@ consteval Row flow(Row row, Step step, const char* meaning) {
 constexpr Row ROWS[] = {
     bodiless(0, "__NOP", 0, 3.8e-6, OpCodeStatus_Internal),
     flow(bodiless(1, "_BEGIN", 0, 4.6e-6), BEGIN, "does nothing"),
-    flow(bodiless(OPCODE_END, "_END", 0, 3.8e-6), END, "ends the program"),
+    flow(bodiless(OPCODE_END, "_END", 0, 3.8e-6), END, "ends the program", Trait::Moves),
     bodiless(190, "__SLEEP", 1, 3.8e-6, OpCodeStatus_Internal),
     flow(bodiless(OPCODE_YIELD, "__YIELD", 0, 3.8e-6, OpCodeStatus_Internal), YIELD, "pauses"),
 };
@@ -69,6 +67,11 @@ void CLadder::Execute_MOV_opcode() {
     run(Program::Pass::MovesOnly);
 }
 
+const ladder::Results& CLadder::results() {
+    makeReady(_pass);
+    return _program.results();
+}
+
 void CLadder::run(Program::Pass pass) {
     makeReady(pass);
     std::uint8_t accumulator = ladder::BOOL_ON;
@@ -83,16 +86,24 @@ void CLadder::makeReady(Program::Pass pass) {
     load(activeProgram(), nvol1131.sVar1131);
 }
 
-std::uint16_t CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program,
-                            const SExtent& configuration) {
-    _program.load(program, _pass, firstEdgeMemory(configuration));
+void CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program,
+                   const SExtent& configuration) {
+    const std::uint16_t range = configuration.uiRangeBoolTemp;
+    _program.load(program, _pass, firstEdgeMemory(configuration),
+                  ladder::FIRST_TEMPORARY_BOOL + (range == ladder::NO_RANGE ? 0u : range));
     _loaded = true;
     wantsLongScans = false;
-    return _program.edges();
 }
 
 std::uint16_t CLadder::firstEdgeMemory(const SExtent& configuration) {
     return std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, ladder::FIRST_TEMPORARY_BOOL);
+}
+
+std::uint16_t CLadder::rangeOfTemporaryBools(std::span<const be16> program,
+                                             const SExtent& configuration) {
+    static ladder::Results results; // too large for a thread's stack
+    results.find(program, firstEdgeMemory(configuration), ladder::END_OF_TEMPORARY_BOOLS);
+    return results.endOfBools() - ladder::FIRST_TEMPORARY_BOOL;
 }
 
 std::span<be16, ladder::PROGRAM_WORDS> CLadder::activeProgram() {

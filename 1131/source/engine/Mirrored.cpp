@@ -111,6 +111,15 @@ void projectReplaced() {
             point.bits = 0;
 }
 
+void makeRoomForResults() {
+    if (!hasProgram())
+        return;
+    SExtent& extent = nvol1131.sVar1131;
+    extent.uiRangeBoolTemp = CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent);
+    if (pLadder)
+        pLadder->programReplaced();
+}
+
 bool hasProgram() {
     constexpr std::uint16_t NEVER_WRITTEN = 0;
     const std::uint16_t first = CLadder::activeProgram()[0];

@@ -3,6 +3,9 @@
 #include "instructions/Rows.h"
 #include <rackio/IoTypes.h>
 
+#include <bitset>
+#include <cstring>
+
 namespace ladder {
 namespace {
 
@@ -98,6 +101,32 @@ Cell operandCell(Kind kind, std::uint16_t index) {
     return cell;
 }
 
+/// Shows each instruction of a prepared program, up to one that cannot run.
+template <typename Visit>
+void forEachInstruction(std::span<const be16> program, std::uint16_t& edge, Visit visit) {
+    for (std::size_t position = 0;;) {
+        const Instruction instruction = decode(program, position, Form::Prepared, edge);
+        if (instruction.fault)
+            return;
+        visit(instruction, position);
+        if (program[position] == OPCODE_END)
+            return;
+        position += 1 + instruction.info->words;
+    }
+}
+
+template <typename Visit>
+void forEachWord(const Instruction& instruction, Visit visit) {
+    const be16* word = instruction.operands.data();
+    for (const OperandKind operand : instruction.info->operands)
+        if (operand != Kind::EdgeMemory)
+            visit(operand, *word++);
+}
+
+bool isMove(const Instruction& instruction) {
+    return instruction.info->trait == Trait::Moves && !instruction.operands.empty();
+}
+
 } // namespace
 
 std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge) {
@@ -114,19 +143,14 @@ std::optional<Fault> findFault(std::span<const be16> program, Form form, std::ui
 std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group) {
     std::uint8_t points = 0;
     std::uint16_t edge = 0;
-    for (std::size_t position = 0;;) {
-        const Instruction instruction = decode(program, position, Form::Prepared, edge);
-        if (instruction.fault || program[position] == OPCODE_END)
-            return points;
-        const be16* word = instruction.operands.data();
-        for (const OperandKind operand : instruction.info->operands) {
+    forEachInstruction(program, edge, [&](const Instruction& instruction, std::size_t) {
+        forEachWord(instruction, [&](OperandKind operand, std::uint16_t index) {
             if (operand.isCoil && operand == Kind::Channel)
-                if (const SChannel& place = nvol1131.sChannel[*word]; place.point == group)
+                if (const SChannel& place = nvol1131.sChannel[index]; place.point == group)
                     points |= static_cast<std::uint8_t>(1 << place.bit);
-            word += operand != Kind::EdgeMemory;
-        }
-        position += 1 + instruction.info->words;
-    }
+        });
+    });
+    return points;
 }
 
 std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
@@ -168,8 +192,64 @@ std::optional<std::size_t> localGroup(std::uint16_t code) {
     return point ? std::optional(*point / 8) : std::nullopt;
 }
 
-void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEdge) {
-    _edges = 0;
+void Results::find(std::span<const be16> program, std::uint16_t first, std::size_t end) {
+    constexpr std::size_t VALUES = 4 * NUM_VALUES;
+    // Uses are those by instructions other than moves.
+    static std::array<std::uint16_t, VALUES> lastUse; // its position
+    static std::bitset<VALUES> used, found;           // so far
+    lastUse.fill(0);
+    used.reset();
+    found.reset();
+    const auto placeOf = [](Kind kind, std::uint16_t index) {
+        const std::size_t area =
+            static_cast<std::size_t>(kind) - static_cast<std::size_t>(Kind::LongS);
+        return area < 4 && index < NUM_VALUES ? area * NUM_VALUES + index : VALUES;
+    };
+    const auto forEachUse = [&](const Instruction& instruction, auto visit) {
+        forEachWord(instruction, [&](Kind kind, std::uint16_t index) {
+            if (const std::size_t place = placeOf(kind, index); place < VALUES)
+                visit(place);
+        });
+    };
+
+    _firstBool = first;
+    forEachInstruction(program, _firstBool, [&](const Instruction& i, std::size_t position) {
+        if (!isMove(i))
+            forEachUse(i, [&](std::size_t place) {
+                lastUse[place] = static_cast<std::uint16_t>(position);
+            });
+    });
+    _count = 0;
+    const std::size_t room = end > _firstBool ? (end - _firstBool) / BOOLS : 0;
+    forEachInstruction(program, first, [&](const Instruction& i, std::size_t position) {
+        if (!isMove(i))
+            return forEachUse(i, [&](std::size_t place) { used.set(place); });
+        const Kind from = i.info->operands[0], to = i.info->operands[1];
+        const std::size_t place = placeOf(to, i.operands[1]);
+        const bool needed = used[place] || lastUse[placeOf(from, i.operands[0])] > position;
+        if (needed && !found[place] && _count < std::min(room, MOST)) {
+            found.set(place);
+            _values[_count++] = elementAt(to, i.operands[1]);
+        }
+    });
+}
+
+std::uint16_t Results::endOfBools() const {
+    return static_cast<std::uint16_t>(_firstBool + _count * BOOLS);
+}
+
+void Results::keep() const {
+    for (std::size_t i = 0; i < _count; ++i)
+        std::memcpy(&nvol1131.B[_firstBool + i * BOOLS], _values[i], BOOLS);
+}
+
+void Results::take() const {
+    for (std::size_t i = 0; i < _count; ++i)
+        std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
+}
+
+void Program::load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end) {
+    _results.find(words, first, end);
     _safeValues = 0;
     _readsClock = false;
     programImage.forgetNames();
@@ -179,15 +259,13 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
     Cell* next = _cells.data();
     Cell* last = nullptr; // the step before, which may take on this one's work
     for (std::size_t position = 0;;) {
-        const std::uint16_t edge = firstEdge + _edges;
-        std::uint16_t nextEdge = edge;
-        const Instruction instruction = decode(words, position, Form::Prepared, nextEdge);
+        const std::uint16_t edge = first;
+        const Instruction instruction = decode(words, position, Form::Prepared, first);
         if (instruction.fault) {
             next->step = unknownInstruction;
             return;
         }
         const OpCodeInfo& info = *instruction.info;
-        _edges = nextEdge - firstEdge;
         note(info, instruction.operands);
 
         if (pass == Pass::Scan || info.trait == Trait::Moves) {

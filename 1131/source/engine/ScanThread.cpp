@@ -1,7 +1,7 @@
 // Thread "Ladder": one pass after the other, with the background time between them.
 //
 // What a pass does follows from the module's part in a redundant pair: the ACTIVE runs full scans,
-// a synchronised STANDBY only moves values, so that it can take over, and everyone else waits.
+// a synchronised STANDBY only gives its blocks the partner's data, and everyone else waits.
 
 #include "engine/ScanThread.h"
 
@@ -37,12 +37,10 @@ void reducedPass() {
     const bool remote = IMBRackType() == RACK_REMOTE_IO;
     if (remote)
         pLadder->MioScanIn(InScan);
-    if (nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut) {
-        pLadder->Execute_MOV_opcode();
+    if (nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut)
         ladder::Blk1131_OUT();
-    } else {
+    else
         blocks::FB1131ReturnOutputs(); // as the partner's block has them
-    }
     if (remote)
         pLadder->MioScanOut(OutScanMirror);
 }

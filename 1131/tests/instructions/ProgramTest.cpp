@@ -151,7 +151,7 @@ TEST(Program, AYieldGivesTheProcessorAwayInTheMiddleOfAScan) {
     EXPECT_EQ(nvol1131.B[2], BOOL_ON);
 }
 
-TEST(Program, AStandbyOnlyMovesValues) {
+TEST(Program, AStandbyOnlyMovesValuesAndWithoutAPause) {
     using namespace std::chrono_literals;
     nvol1131.sVar1131.ulForegroundTime = 0;
     nvol1131.sVar1131.ulBackgroundTime = 0;
@@ -164,9 +164,41 @@ TEST(Program, AStandbyOnlyMovesValues) {
     EXPECT_EQ(nvol1131.LS[2], 5);
     EXPECT_EQ(nvol1131.LS[3], 2);
     EXPECT_EQ(nvol1131.B[7], BOOL_OFF);
-    EXPECT_EQ(bsp::now() - before, 6 * 40ms);
+    EXPECT_EQ(bsp::now() - before, 0ms);
     program.scan();
     EXPECT_EQ(nvol1131.B[7], BOOL_ON) << "a take-over runs the whole program again";
+}
+
+/// Of two sums, a display and a last value, all by way of FD0, the moves alone get the last.
+TEST(Program, ResultsThatAStandbysMovesGetWrongAreKept) {
+    constexpr std::string_view TEXT = "LDPEM 0; _ADDr 0,1, 20,1, 0; MOVFF 0,20; "
+                                      "_ADDr 0,1, 21,2, 0; MOVFF 0,21; _ADDr 0,1, 1,2, 0; "
+                                      "MOVFL 0,5; _ADDr 0,1, 2,2, 0; MOVFF 0,22; LDM 0; STM 1";
+    nvol1131.B[0] = BOOL_ON;
+    nvol1131.FS[1] = 1;
+    nvol1131.FS[2] = 2;
+    constexpr int EDGE = 1, RESULTS = 3 * 4; // not FS22
+    for (const int room : {EDGE + RESULTS, EDGE + RESULTS - 1, EDGE}) {
+        TestProgram program(TEXT);
+        SExtent& extent = nvol1131.sVar1131;
+        EXPECT_EQ(CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent), EDGE + RESULTS);
+        extent.uiRangeBoolTemp = static_cast<std::uint16_t>(room);
+        nvol1131.FS[20] = nvol1131.FS[21] = 0;
+        for (int scans = 0; scans < 3; ++scans)
+            program.scan();
+        nvol1131.FS[20] = 100; // by a host, behind the move
+        program.ladder().results().keep();
+        nvol1131.FS[20] = nvol1131.FS[21] = nvol1131.FS[22] = 0;
+        nvol1131.LS[5] = 0;
+        program.ladder().Execute_MOV_opcode();
+        program.ladder().results().take();
+        const int kept = (room - EDGE) / 4;
+        EXPECT_EQ(nvol1131.FS[20], kept > 0 ? 100 : 4);
+        EXPECT_EQ(nvol1131.FS[21], kept > 1 ? 6 : 4);
+        EXPECT_EQ(nvol1131.LS[5], kept > 2 ? 3 : 4);
+        EXPECT_EQ(nvol1131.FS[22], 4);
+        EXPECT_EQ(nvol1131.B[FIRST_TEMPORARY_BOOL], BOOL_ON) << "the edge's memory";
+    }
 }
 
 TEST(InstructionTable, RowsThatDoNotFitTogetherAreNamed) {

@@ -176,7 +176,7 @@ public:
             return PowerUpApply::Necessary;
         if (redund::isSynchronised())
             return PowerUpApply::ComesFromPartner;
-        return localState() == STAND_ALONE ? PowerUpApply::Necessary : PowerUpApply::NotYet;
+        return isActive() ? PowerUpApply::Necessary : PowerUpApply::NotYet;
     }
 
 private:

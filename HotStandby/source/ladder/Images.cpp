@@ -16,6 +16,7 @@
 namespace redund {
 
 std::int32_t l1131DifRef = 10;
+bool resultsHaveCome;
 bool uc1131RedTest;
 
 namespace {
@@ -34,6 +35,11 @@ std::int32_t walk(std::uint8_t service, Nvol1131& tables, Purpose purpose, Visit
     walker.scanDelta = pLadder ? Get1131CurrentDif() : 0;
     walkImage(service, tables, walker);
     return walker.scanDelta;
+}
+
+void keepResults() {
+    if (pLadder)
+        pLadder->results().keep();
 }
 
 std::size_t lengthOf(std::uint8_t service) {
@@ -105,6 +111,7 @@ std::uint32_t RedCalculateCrcOver1131Config(std::uint8_t application) {
 }
 
 std::uint32_t crcOfDynamicData() {
+    keepResults();
     std::uint32_t crc = 0;
     walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read,
          [&](Piece piece) { crc = crc32_buffer_update(piece.data(), piece.size(), crc); });
@@ -112,6 +119,8 @@ std::uint32_t crcOfDynamicData() {
 }
 
 std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t service) {
+    if (service == RED_1131_DYNAMIC)
+        keepResults();
     ByteWriter out(room);
     walk(service, nvol1131, Purpose::Send, [&](Piece piece) { out.bytes(piece); });
     if (service == RED_1131_DYNAMIC)

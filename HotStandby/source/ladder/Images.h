@@ -38,6 +38,9 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 std::uint32_t crcOfDynamicData();
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;
+/// The last image of the dynamic data had the results of the program's moves. Those of older builds
+/// have none.
+extern bool resultsHaveCome;
 
 // For the console.
 extern bool uc1131RedTest; ///< logs strange scan deltas

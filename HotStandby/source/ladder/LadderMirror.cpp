@@ -290,8 +290,13 @@ bool treat1131Segment(const RedSyncFrame& segment) {
 
 void applyDynamicData() {
     const Bytes image = std::span(arrivedData).first(std::exchange(arrivedLength, 0));
-    if (!image.empty() && RedUpdate1131Databases(image, RED_1131_DYNAMIC))
-        redoRecentWrites();
+    if (image.empty() || !RedUpdate1131Databases(image, RED_1131_DYNAMIC))
+        return;
+    if (nvol1131.sVar1131.ulRun)
+        pLadder->Execute_MOV_opcode();
+    if (resultsHaveCome)
+        pLadder->results().take();
+    redoRecentWrites();
 }
 
 } // namespace redund

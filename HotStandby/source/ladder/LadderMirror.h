@@ -65,6 +65,7 @@ void reinit1131Transactions();
 bool treat1131Segment(const RedSyncFrame& segment);
 
 /// Applies the dynamic data that have come since the last pass of the ladder, before its next one.
+/// The static values that the program moves follow them, also after a take-over.
 void applyDynamicData();
 
 } // namespace redund

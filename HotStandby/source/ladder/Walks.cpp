@@ -165,16 +165,16 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
-/// The modes' second spare byte tells on the way how the program is, marked anew in each image that
-/// goes. Builds that do not know that byte send back what they once got, and tell how the program
-/// is with the configuration alone.
+/// On the way the modes' spare bytes tell that the results of moves are there, and how the program
+/// is, marked anew in each image that goes. Builds that do not know these bytes send back what they
+/// once got, and tell how the program is with the configuration alone.
 void modes(Nvol1131& tables, Walker& walker) {
     enum : std::uint8_t { STANDS, RUNS, IS_BEING_STOPPED, STATES = 4 };
     static std::uint8_t mark = 0;
     static std::optional<std::uint8_t> lastTold;
     SVar1131up travelling = tables.sVar1131up;
-    auto& [own, told] = travelling.spare;
-    own = 0;
+    auto& [hasResults, told] = travelling.spare;
+    hasResults = true;
     told = tables.sVar1131.ulRun ? RUNS : ladder::isBeingStopped() ? IS_BEING_STOPPED : STANDS;
     if (walker.purpose == Purpose::Send)
         mark += STATES;
@@ -183,8 +183,9 @@ void modes(Nvol1131& tables, Walker& walker) {
     if (walker.purpose != Purpose::Apply)
         return;
     const std::uint8_t state = told % STATES;
-    const bool isNews = lastTold && *lastTold != told;
+    const bool isSentBack = lastTold == told, isNews = lastTold && !isSentBack;
     lastTold = told;
+    resultsHaveCome = hasResults && !isSentBack;
     std::ranges::copy(tables.sVar1131up.spare, travelling.spare);
     tables.sVar1131up = travelling;
     if (!isNews)

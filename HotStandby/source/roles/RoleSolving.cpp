@@ -6,6 +6,7 @@
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Trace.h"
+#include <1131/Mirrored.h>
 
 #include <cstdio>
 #include <optional>
@@ -234,6 +235,7 @@ void startSynchronising(RedundancyRole role) {
     if (isActive()) {
         redundancy().RedSetLS_TransferencePending();
         redundancy().RedSetFS_TransferencePending();
+        ladder::makeRoomForResults();
         RtcTime now;
         GetRtcTmTimeGmt(&now);
         SetRtcRedundSync(now);

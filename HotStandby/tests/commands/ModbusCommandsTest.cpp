@@ -209,6 +209,14 @@ TEST_F(ModbusCommandsTest, AnUpdatedPairStartsItsSlaveAgain) {
     EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::Necessary);
 }
 
+TEST_F(ModbusCommandsTest, AfterAPowerFailureOnlyTheStandbysSlaveWaitsForTheSynchronisation) {
+    serveAs(STANDBY_RED);
+    RedGoToStateSynchronizing();
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::NotYet);
+    SetRedundRole(ACTIVE_RED);
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::Necessary);
+}
+
 TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     serveAs(ACTIVE_RED);
     EXPECT_FALSE(isModbusBad());

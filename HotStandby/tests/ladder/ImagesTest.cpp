@@ -111,8 +111,8 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     for (const auto& channel : tables.sDataPulse[0].channel)
         expectBytes(channel, {{12, 13}, {20, 20}, {16, 19}, {22, 23}});
     expectBytes(tables.LD, {{0, 7}});
-    auto& [own, program] = tables.sVar1131up.spare;
-    own = 0;
+    auto& [hasResults, program] = tables.sVar1131up.spare;
+    hasResults = true;
     program = image[expected.size() + offsetof(SVar1131up, spare) + 1];
     EXPECT_EQ(program % 4, 1) << "it runs";
     expectBytes(tables.sVar1131up, {{0, 31}});
@@ -209,6 +209,7 @@ TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
         EXPECT_FALSE(RedUpdate1131Databases(Bytes(image).first(image.size() - 2), service));
     }
     EXPECT_FALSE(RedUpdate1131Databases({}, 123));
+    tables.sSafeModeOut = {}; // the engine finds them in the program
     EXPECT_EQ(crc32_calculate(&tables, sizeof tables), empty);
 }
 

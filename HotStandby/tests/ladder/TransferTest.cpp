@@ -280,6 +280,47 @@ TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
     EXPECT_EQ(outputs, 1 << 2);
 }
 
+/// The total goes by way of FD0, which serves for another result too.
+TEST_F(TransferTest, TotalsFollowEachImageAlsoAfterATakeOver) {
+    befloat &total = nvol1131.FS[20], &other = nvol1131.FS[21];
+    runAs(ACTIVE_RED);
+    download("LDFF 0; STM 2; _ADDr 2,3, 20,1, 0; MOVFF 0,20; _ADDr 2,3, 1,1, 0; MOVFF 0,21; _END");
+    RedGoToStateSyncActive();
+    RedGoToStateSyncStandby();
+    const auto imageWith = [&](float value) {
+        total = value;
+        nvol1131.FD[0] = 7;
+        const Image image = imageOf(RED_1131_DYNAMIC);
+        total = other = 0;
+        return image;
+    };
+    sendImage(imageWith(100), RED_1131_DYNAMIC);
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(total, 100);
+    EXPECT_EQ(other, 7);
+
+    // A host's write stays up to the next image, whatever the last one has brought.
+    partner.send({FrameClass::LadderCommand, 153, Bytes(bytesOf("050014000000040000a040"))});
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(total, 5);
+
+    Image ofOlderBuild = imageWith(200);
+    ofOlderBuild[ofOlderBuild.size() - sizeof(be32) - sizeof(SVar1131up) +
+                 offsetof(SVar1131up, spare)] = 0;
+    sendImage(ofOlderBuild, RED_1131_DYNAMIC);
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(total, 7) << "its moves are all that there is";
+
+    {
+        const RtosLock pass(pLadder->cycleLock);
+        sendImage(imageWith(300), RED_1131_DYNAMIC);
+        RTOS_Sleep(PASS);
+        RedGoToStateSyncActive();
+    }
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(total, 300);
+}
+
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
     runAs(STANDBY_RED);
     nvol1131.LD[0] = 5;
