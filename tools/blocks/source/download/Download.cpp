@@ -1,27 +1,11 @@
 // A download is a comparison: only what differs from the file is sent. What the module may refuse
-// comes before what cannot be taken back, and the old blocks run on meanwhile:
-//
-// 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
-//    one. Other modules know a value by its block's slot, which must not get another meaning.
-//    Where there is no room, all blocks stand still, and old ones are deleted first.
-// 2. Settings, modes, tags and the links of the new blocks become the file's. What a block takes
-//    only out of service comes later: all blocks stand still for it. What the plant follows at
-//    once, such as a setpoint, comes last. Up to here the journal takes back everything but what
-//    has been deleted.
-// 3. If all blocks stand still, discrete links may change before they run. The next schedule runs
-//    the new blocks beside those that have to go. When they have computed their first values, the
-//    inputs of old blocks get their new sources one after the other. Then running formulas get
-//    their lines, and last come the new links by which these drive others (Rewiring.h). A block
-//    that gets a new source in Cas waits meanwhile where it is (Handover.h).
-// 4. A schedule without the blocks that have to go takes over, and they are deleted.
-//
-// A download that is broken off can be repeated from wherever it ended. README.md beside this file
-// lists all rules, and the tests that hold them.
+// comes before what cannot be taken back, and the old blocks run on meanwhile. README.md beside
+// this file follows one changed link on its way, and lists all rules with the tests that hold them.
 
 #include "download/Download.h"
 
+#include "download/Cascades.h"
 #include "download/Channels.h"
-#include "download/Handover.h"
 #include "download/Recognition.h"
 #include "download/Rewiring.h"
 #include "text/Bindings.h"
@@ -88,16 +72,19 @@ public:
         _journal.forget();
         try {
             complete([this] {
-                _handover.hold();
+                _cascades.hold();
                 _rewiring.changeBeforeStart();
             });
             complete([this] {
                 _schedule.run();
-                _handover.awaitFirstValues();
+                _newBlocks.awaitFirstValues();
             });
-            complete([this] { _rewiring.changeSources(); });
+            complete([this] {
+                _rewiring.changeSources();
+                _cascades.release();
+            });
             complete([this] { cleanUp(); });
-            complete([this] { _handover.releaseControllers(); });
+            complete([this] { _cascades.releaseControllers(); });
             complete([this] { tellOfIdle(); });
             if (_session.isErased())
                 throw Failure("the module has returned to its defaults meanwhile");
@@ -160,7 +147,7 @@ private:
             std::ranges::any_of(_places, hasWaitingFormula))
             announce();
         compareSettings();
-        _handover.begin();
+        _newBlocks.begin();
         if (loadSchedule(_others))
             for (const Place& place : _places)
                 if (!place.isNew)
@@ -171,7 +158,7 @@ private:
         for (Place& place : _places)
             if (place.isNew || isAwaited(place))
                 write(place);
-        _handover.prepareStart();
+        _newBlocks.prepareStart();
         admit(_session, _journal, _sources);
         for (Place& place : _places)
             if (!place.plan->needsRest)
@@ -191,7 +178,7 @@ private:
                 keep(*place.plan);
             else
                 writeModes(*place.written);
-        _handover.findWaiting();
+        _cascades.findWaiting();
         for (Place& place : _places)
             write(place);
         if (!_schedule.runs())
@@ -243,8 +230,8 @@ private:
                     endAnnouncement();
                 if (!_hasDeleted)
                     _schedule.resume();
-                _handover.release();
-                _handover.releaseControllers();
+                _cascades.release();
+                _cascades.releaseControllers();
             });
             const bool hasPlant = !std::ranges::all_of(_application.blocks(), &Block::isPermanent);
             const bool stands = hasPlant && !_schedule.runs();
@@ -273,7 +260,9 @@ private:
         _journal.forget();
     }
 
-    /// Where there is no room beside the blocks that have to go, these go first.
+    /// New blocks come beside those that have to go: other modules know a value by its block's
+    /// slot, which must not get another meaning. Where there is no room, all blocks stand still,
+    /// and old ones go first.
     Block make(const blocks::BlockType& type) {
         announce();
         try {
@@ -406,7 +395,7 @@ private:
         if (!_schedule.runs())
             return;
         _journal.add([this] {
-            _handover.holdFormerControllers();
+            _cascades.holdFormerControllers();
             _schedule.resume();
         });
         _schedule.stop();
@@ -542,12 +531,13 @@ private:
     bool _isOutdated = false;
     bool _hasDeleted = false; ///< blocks, which taking back cannot restore
     const Published _published = _wiring.published();
-    std::vector<Place> _places; ///< of the strategy's blocks
-    std::vector<Wire> _wires;
-    Handover _handover{_site, _strategy, _places, _wires};
+    Diagram _diagram{_strategy};
+    std::vector<Place>& _places = _diagram.places;
+    const std::vector<Wire>& _wires = _diagram.wires;
     std::vector<Block> _others; ///< the module's other blocks, which have to go
-    Rewiring _rewiring{_site,    _wiring, _schedule, _handover, _strategy,
-                       _sources, _places, _others,   _wires};
+    NewBlocks _newBlocks{_site, _diagram};
+    Cascades _cascades{_site, _diagram, _newBlocks};
+    Rewiring _rewiring{_site, _wiring, _schedule, _diagram, _sources, _others};
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {

@@ -1,6 +1,7 @@
 #include "download/Recognition.h"
 
 #include "download/Channels.h"
+#include "download/Filters.h"
 #include "text/Bindings.h"
 #include <blocks/names/Common.h>
 #include <tools/TextFile.h>

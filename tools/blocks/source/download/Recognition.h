@@ -14,7 +14,7 @@
 // filter that gets other neighbours on both sides is made anew, whatever its tag is.
 #pragma once
 
-#include "download/Handover.h"
+#include "download/Diagram.h"
 #include "module/Neighbours.h"
 
 namespace hsehost {

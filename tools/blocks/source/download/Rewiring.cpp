@@ -14,6 +14,9 @@ namespace {
 
 using tools::forLine;
 
+/// Until another module has sent a value.
+constexpr std::chrono::seconds OTHER_MODULE(3);
+
 hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
     return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
 }
@@ -30,12 +33,6 @@ bool hasWaitingFormula(const Place& place) {
 
 // --- the links that the file wants ---------------------------------------------------------------
 
-/// 0 for a block that is not made yet.
-std::uint32_t Rewiring::indexOf(const Strategy::End& end) const {
-    const std::optional<Block>& block = _places[end.block].block;
-    return block ? block->objectOf(end.item).index : 0;
-}
-
 /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
 std::uint32_t Rewiring::fdaAddressOf(std::uint16_t low) const {
     return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | low;
@@ -46,8 +43,8 @@ void Rewiring::findWires() {
     for (const auto& [line, output, input] : _strategy.links)
         forLine(line, [&] {
             _wires.push_back({.line = line,
-                              .link = {.localIndex = indexOf(output),
-                                       .remoteIndex = indexOf(input),
+                              .link = {.localIndex = _diagram.indexOf(output),
+                                       .remoteIndex = _diagram.indexOf(input),
                                        .service = LinkService::Local}});
         });
     for (const auto& [line, output] : _strategy.publications)
@@ -60,21 +57,16 @@ void Rewiring::findWires() {
         {.link = {.service = LinkService::Alert},
          .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
     for (Wire& wire : _wires)
-        wire.isLate = isOfOldBlock(inputOf(wire.link)) && !_wiring.has(wire);
-}
-
-/// Whether an input belongs to a block that is not new.
-bool Rewiring::isOfOldBlock(std::uint32_t input) const {
-    return std::ranges::any_of(_places, [input](const Place& place) {
-        return !place.isNew && place.block && place.block->has(input);
-    });
+        wire.isLate = _diagram.isOld(inputOf(wire.link)) && !_wiring.has(wire);
+    _canSwitchAtRest = canSwitchAtRest();
 }
 
 /// The address keeps its value for as long as the output is published. A new one follows from
 /// the names of device and output, so that nobody takes another value for that of a deleted
 /// block, or of a device that has had the index before.
 void Rewiring::addPublication(int line, const Strategy::End& output) {
-    const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
+    const LinkObject link{.localIndex = _diagram.indexOf(output),
+                          .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
     if (address >> 16 != _strategy.deviceIndex) {
         const std::string name =
@@ -98,7 +90,7 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
 
 /// The publisher has two addresses: the VCR keeps the one that it has.
 void Rewiring::addSubscription(const Strategy::Subscription& subscription, const Source& source) {
-    const LinkObject link{.localIndex = indexOf(subscription.input),
+    const LinkObject link{.localIndex = _diagram.indexOf(subscription.input),
                           .remoteIndex = source.index,
                           .service = LinkService::Subscriber,
                           .staleCountLimit = subscription.staleLimit};
@@ -124,7 +116,7 @@ bool Rewiring::canSwitchAtRest() const {
         return std::pair(place.wanted->offset, place.wanted);
     };
     const auto comes = [&](const Strategy::End& input) {
-        return isNew(_places[input.block]) || _handover.isFedLate(indexOf(input));
+        return isNew(_places[input.block]) || _diagram.isFedLate(_diagram.indexOf(input));
     };
     return std::ranges::none_of(_strategy.subscriptions, comes, &Strategy::Subscription::input) &&
            std::ranges::all_of(_strategy.links, [&](const Strategy::Link& link) {
@@ -141,19 +133,19 @@ bool Rewiring::canSwitchAtRest() const {
 /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
 /// has to hold it.
 void Rewiring::requireOrder() const {
-    if (!_schedule.runs() || canSwitchAtRest())
+    if (!_schedule.runs() || _canSwitchAtRest)
         return;
     std::vector<Block> leaving = _others;
     std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
         return runsOn(block) && std::ranges::any_of(_wiring.links(), [&](const auto& link) {
-                   return block.has(link.second.localIndex) && isOfOldBlock(inputOf(link.second));
+                   return block.has(link.second.localIndex) && _diagram.isOld(inputOf(link.second));
                });
     });
     const std::vector<std::uint32_t> unwanted = _wiring.unwanted(_wires, leaving);
     for (const auto& [index, link] : _wiring.links()) {
         const std::uint32_t input = inputOf(link);
         const bool isLost = std::ranges::count(unwanted, index) != 0;
-        const bool changes = isLost || _handover.isFedLate(input);
+        const bool changes = isLost || _diagram.isFedLate(input);
         if (input == 0)
             continue;
         for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
@@ -234,7 +226,7 @@ std::set<std::uint32_t> Rewiring::boundToRest() {
 /// linked with one. Their lines wait as well, unless they are bound to the rest.
 std::set<std::uint32_t> Rewiring::lateFormulas() {
     std::set<std::uint32_t> late;
-    if (_schedule.runs() || canSwitchAtRest())
+    if (_schedule.runs() || _canSwitchAtRest)
         return late;
     for (const Wire& wire : _wires)
         if (const Place* const formula = waitingFormulaWith(inputOf(wire.link));
@@ -274,7 +266,7 @@ void Rewiring::changeFormulas() {
                 isFed = true;
             }
         if (_schedule.runs()) {
-            _handover.awaitSources(*place.block, isFed);
+            awaitSources(*place.block, isFed);
             for (const Wire& wire : _wires)
                 if (wire.isLate && place.block->has(inputOf(wire.link)) && !_wiring.has(wire)) {
                     stopFormula(*place.plan);
@@ -284,6 +276,18 @@ void Rewiring::changeFormulas() {
         writeFormula(*place.written);
     };
     std::ranges::for_each(_places, change);
+}
+
+/// Waits until the formula's new sources have given it values, as far as they ever will, and until
+/// those that have just changed have computed.
+void Rewiring::awaitSources(const Block& formula, bool haveChanged) const {
+    const auto isMissing = [&](const Wire& wire) {
+        const std::uint32_t input = inputOf(wire.link);
+        return wire.isLate && formula.has(input) && isBad(_session.read(application(input)));
+    };
+    if (haveChanged)
+        _session.pause(2 * _diagram.period());
+    await(OTHER_MODULE, [&] { return std::ranges::none_of(_wires, isMissing); });
 }
 
 /// The blocks, and all that go by them, as far as the wires lead.
@@ -308,7 +312,7 @@ void Rewiring::put(const Wire& wire) {
     if (wire.line == 0)
         return _wiring.put(wire);
     const std::uint32_t input = inputOf(wire.link);
-    if (isOfOldBlock(input) && !_wiring.sourceOf(input))
+    if (_diagram.isOld(input) && !_wiring.sourceOf(input))
         tell(_application.nameOf(input) + " gets a source");
     forLine(wire.line, [&] { _wiring.put(wire); });
 }
@@ -317,7 +321,7 @@ void Rewiring::put(const Wire& wire) {
 /// number from a block that has rested may have another scale now: if its link has to go, it goes
 /// before the blocks run. A waiting formula keeps the source if only the terminal changes.
 void Rewiring::changeBeforeStart() {
-    const bool areDiscreteDue = !_schedule.runs() && canSwitchAtRest();
+    const bool areDiscreteDue = !_schedule.runs() && _canSwitchAtRest;
     for (const Wire& wire : _wires)
         if (areDiscreteDue && wire.isLate)
             put(wire);
@@ -427,12 +431,11 @@ void Rewiring::changeSources() {
     putOneByOne(due);
     changeFormulas();
     if (!last.empty())
-        _session.pause(std::chrono::milliseconds(2 * _strategy.macrocycle));
+        _session.pause(2 * _diagram.period());
     putOneByOne(last);
     _wiring.keepOnly(_wires, _others);
     for (Place& place : _places)
         writeInputs(*place.written);
-    _handover.release();
 }
 
 } // namespace hsehost

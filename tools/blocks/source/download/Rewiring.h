@@ -3,7 +3,7 @@
 // input that misses one for a moment.
 #pragma once
 
-#include "download/Handover.h"
+#include "download/Diagram.h"
 #include "module/Neighbours.h"
 #include "module/Schedule.h"
 
@@ -17,13 +17,11 @@ bool hasWaitingFormula(const Place& place);
 
 class Rewiring {
 public:
-    /// `findWires` fills `wires`, which the other classes of a download read, too.
-    Rewiring(const Site& site, Wiring& wiring, const Schedule& schedule, Handover& handover,
-             const Strategy& strategy, const std::vector<Source>& sources,
-             std::vector<Place>& places, const std::vector<Block>& others, std::vector<Wire>& wires)
+    Rewiring(const Site& site, Wiring& wiring, const Schedule& schedule, Diagram& diagram,
+             const std::vector<Source>& sources, const std::vector<Block>& others)
         : _session(site.session), _application(site.application), _notes(site.notes),
-          _wiring(wiring), _schedule(schedule), _handover(handover), _strategy(strategy),
-          _sources(sources), _places(places), _others(others), _wires(wires) {}
+          _wiring(wiring), _schedule(schedule), _diagram(diagram), _sources(sources),
+          _others(others) {}
 
     /// Finds the links that the file wants. Is called again when the new blocks are made, as their
     /// inputs and outputs have no indexes before.
@@ -41,9 +39,7 @@ public:
     void changeSources();
 
 private:
-    std::uint32_t indexOf(const Strategy::End& end) const;
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
-    bool isOfOldBlock(std::uint32_t input) const;
     void addPublication(int line, const Strategy::End& output);
     bool isTaken(std::uint32_t fdaAddress) const;
     void addSubscription(const Strategy::Subscription& subscription, const Source& source);
@@ -55,6 +51,7 @@ private:
     Place* waitingFormulaWith(std::uint32_t index);
     std::set<std::uint32_t> boundToRest();
     std::set<std::uint32_t> lateFormulas();
+    void awaitSources(const Block& formula, bool haveChanged) const;
     std::set<std::uint32_t> withDownstream(
         std::set<std::uint32_t> blocks,
         const std::function<bool(const Wire&)>& leads = [](const Wire&) { return true; }) const;
@@ -68,12 +65,13 @@ private:
     const Notes& _notes;
     Wiring& _wiring;
     const Schedule& _schedule;
-    Handover& _handover;
-    const Strategy& _strategy;
+    Diagram& _diagram;
+    const Strategy& _strategy = _diagram.strategy;
+    std::vector<Place>& _places = _diagram.places;
+    std::vector<Wire>& _wires = _diagram.wires;
     const std::vector<Source>& _sources; ///< of the strategy's subscriptions
-    std::vector<Place>& _places;         ///< of the strategy's blocks
     const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
-    std::vector<Wire>& _wires;
+    bool _canSwitchAtRest = false;       ///< as `findWires` has found it
 };
 
 } // namespace hsehost

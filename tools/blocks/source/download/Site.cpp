@@ -4,8 +4,14 @@
 #include <blocks/names/Control.h>
 
 #include <cmath>
+#include <thread>
 
 namespace hsehost {
+
+void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo) {
+    for (const auto end = Clock::now() + patience; Clock::now() < end && !isSo();)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
 
 std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     const std::uint8_t target = readModes(site.session, block).target;

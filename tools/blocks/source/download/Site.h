@@ -6,6 +6,16 @@
 
 namespace hsehost {
 
+/// The element of an input or output behind its status.
+constexpr std::uint32_t VALUE = 2;
+/// Whether it is an input's or output's value that its status calls unusable.
+inline bool isBad(Bytes value) {
+    return (value[0] & blocks::QUALITY) == 0;
+}
+
+/// Waits for something, but no longer than that.
+void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo);
+
 struct Site {
     Session& session;
     const Application& application;

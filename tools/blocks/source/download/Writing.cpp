@@ -152,7 +152,7 @@ void endRest(const Plan& plan) {
 
 /// Whether the block is a controller that would lose the file's setpoint before its cascade lets it
 /// be in Auto, or has none yet, as it has never been in service. It waits in Man then, and returns
-/// when all is in place (Handover.h).
+/// when all is in place (Cascades.h).
 bool beginWait(const Plan& plan) {
     constexpr int FOLLOWING = blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO;
     const Block& block = plan.block;

@@ -9,6 +9,8 @@
 #include "module/Wiring.h"
 #include "text/Strategy.h"
 
+#include <cmath>
+
 namespace hsehost {
 
 /// What a download does with a block.
@@ -52,6 +54,10 @@ public:
     /// The mode for which a block waits. 0 when it waits for none, or a person has given it another
     /// one meanwhile.
     std::uint8_t waitsFor(const Block& block) const;
+    /// Whether it is a controller that waits for its first measured value, as it has no setpoint.
+    bool awaitsMeasurement(const Block& block) const {
+        return waitsFor(block) == blocks::AUTO && std::isnan(setpointOf(block).get());
+    }
     /// Whether the block has the mode in which it would wait, also after a rest.
     bool isInWaitingMode(const Block& block) const;
 

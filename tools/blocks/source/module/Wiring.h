@@ -19,7 +19,8 @@ struct Wire {
     LinkObject link;
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
     /// Comes when there is no way back any more: it gives a running block another source, or a new
-    /// one, which has a first value there until then.
+    /// one, which has a first value there until then. One field has both reasons, as the second is
+    /// found by means of the first.
     bool isLate = false;
 };
 

@@ -1,0 +1,64 @@
+#include "download/Diagram.h"
+
+#include "download/Filters.h"
+
+namespace hsehost {
+
+std::uint32_t Diagram::indexOf(const Strategy::End& end) const {
+    const std::optional<Block>& block = places[end.block].block;
+    return block ? block->objectOf(end.item).index : 0;
+}
+
+const Place* Diagram::placeOf(std::uint32_t index) const {
+    const auto place = std::ranges::find_if(
+        places, [index](const Place& one) { return one.block && one.block->has(index); });
+    return place == places.end() ? nullptr : &*place;
+}
+
+bool Diagram::isNew(std::uint32_t index) const {
+    const Place* const place = placeOf(index);
+    return place && place->isNew;
+}
+
+bool Diagram::isOld(std::uint32_t index) const {
+    const Place* const place = placeOf(index);
+    return place && !place->isNew;
+}
+
+const Wire* Diagram::wireTo(std::uint32_t input) const {
+    const auto wire = std::ranges::find_if(
+        wires, [input](const Wire& one) { return inputOf(one.link) == input; });
+    return wire == wires.end() ? nullptr : &*wire;
+}
+
+bool Diagram::isFedLate(std::uint32_t input) const {
+    const Wire* const wire = wireTo(input);
+    return wire && wire->isLate;
+}
+
+Way Diagram::wayTo(std::uint32_t input) const {
+    const auto follows = [](const blocks::BlockType& type) { // the block behind it
+        return type.indexOf(blocks::names::BKCAL_IN) != 0 ||
+               type.indexOf(blocks::names::BKCAL_IN_1) != 0;
+    };
+    Way way{{input}, {}, {}};
+    std::set<std::size_t> passed;
+    for (std::size_t i = 0; i < way.inputs.size(); ++i)
+        for (const auto& [line, output, fed] : strategy.links) {
+            const Place& place = places[output.block];
+            if (indexOf(fed) != way.inputs[i])
+                continue;
+            else if (follows(*place.block->type))
+                way.drivers.insert(&place);
+            else if (passed.insert(output.block).second) {
+                if (isFilter(*place.block->type))
+                    way.filters.push_back(&*place.block);
+                for (const Strategy::Link& link : strategy.links)
+                    if (link.input.block == output.block)
+                        way.inputs.push_back(indexOf(link.input));
+            }
+        }
+    return way;
+}
+
+} // namespace hsehost
