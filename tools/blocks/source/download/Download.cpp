@@ -20,6 +20,7 @@
 
 #include "download/Download.h"
 
+#include "download/Answers.h"
 #include "download/Channels.h"
 #include "download/Handover.h"
 #include "download/Recognition.h"
@@ -99,6 +100,7 @@ public:
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
             complete([this] { tellOfIdle(); });
+            complete([this] { tellOfUnanswered(_site); });
             if (_session.isErased())
                 throw Failure("the module has returned to its defaults meanwhile");
         } catch (Failure& failure) {
