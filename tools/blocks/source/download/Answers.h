@@ -1,12 +1,12 @@
-// Who follows another block without answering it.
+// Blocks that follow another one without answering it.
 #pragma once
 
 #include "download/Site.h"
 
 namespace hsehost {
 
-/// Names the blocks that never get from Man to Cas, as the block that drives them waits for an
-/// answer that no link brings; and what helps.
+/// Names the blocks that stay in Man, or never return from there to Cas, as what drives them waits
+/// for an answer that no link brings; and what helps.
 void tellOfUnanswered(const Site& site);
 
 } // namespace hsehost
