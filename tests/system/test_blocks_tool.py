@@ -312,7 +312,8 @@ class BlocksTool(ExampleTest):
             TIC.OUT FIRST.CAS_IN, FIRST.BKCAL_OUT TIC.BKCAL_IN, TIC.OUT SECOND.CAS_IN,
             LIC.OUT LOWER.IN_1, LOWER.OUT BEHIND.CAS_IN, LIC.OUT MOVED.CAS_IN, MOVED.BKCAL_OUT OLD.BKCAL_IN,
             PUMP.OUT_D FAN.CAS_IN_D, PUMP.OUT_D TIMER.IN_D1, TIMER.OUT_D LAMP.CAS_IN_D"""
-        file = "macrocycle 200\nblock RACK HC\nIO_TYPE_R0 = 8AI 4AO 16DI 16DO\nMODE_BLK.TARGET = Auto\n"
+        rack = "macrocycle 200\nblock RACK HC\nIO_TYPE_R0 = 8AI 4AO 16DI 16DO\nMODE_BLK.TARGET = Auto\n"
+        file = rack
         for target, those in blocks.items():
             for block in those.split(", "):
                 channel = f"CHANNEL = {300 + file.count('CHANNEL')}\n" if block.endswith("DO") else ""
@@ -324,7 +325,8 @@ class BlocksTool(ExampleTest):
         helping["FAN"] = "put an STIME in front of it"
         self.assertEqual(named, [f"{tag} cannot go from Man to Cas: {what}" for tag, what in helping.items()])
         download = f"qkrm-blocks --module={self.second_module().address} download -"
-        other = "device O 2\nblock ALONE PID at 0\nMODE_BLK.TARGET = Cas+Auto\nsubscribe ALONE.CAS_IN T/LIC.OUT\n"
+        other = f"device O 2\n{rack}block ALONE AO at 0\nCHANNEL = 100\nMODE_BLK.TARGET = Cas+Auto\n"
+        other += "subscribe ALONE.CAS_IN T/LIC.OUT\n"
         self.assertIn(f"to Cas: {helping['ALONE']}", self.shell(download, other))
         self.assertNotIn("to Cas", self.shell(download, other + "publish ALONE.BKCAL_OUT"))
 
