@@ -38,15 +38,15 @@ void tellOfUnanswered(const Site& site) {
         const LinkObject* const link =
             demand != 0 ? site.wiring.sourceOf(block.index + demand) : nullptr;
         if (!link ||
-            (!isDiscrete && leads(site, block.objectOf("BKCAL_OUT").index, block.index + demand)) ||
-            !(readModes(site.session, block).target & blocks::CAS))
+            (!isDiscrete && leads(site, block.objectOf("BKCAL_OUT").index, block.index + demand)))
             continue;
         const auto quality = [&] {
             return site.session.read(application(link->localIndex))[0] & blocks::QUALITY;
         };
         while (link->service == LinkService::Subscriber && quality() == 0 && Clock::now() < end)
             site.session.pause(std::chrono::milliseconds(100));
-        if (quality() == blocks::GOOD_CASCADE)
+        if (quality() == blocks::GOOD_CASCADE &&
+            (readModes(site.session, block).target & blocks::CAS))
             tell(block.tag + " cannot go from Man to Cas: " +
                  (isDiscrete ? "put an STIME in front of it"
                              : "link " + block.tag +
