@@ -20,11 +20,11 @@
 
 #include "download/Download.h"
 
-#include "download/Answers.h"
 #include "download/Channels.h"
 #include "download/Handover.h"
 #include "download/Recognition.h"
 #include "download/Rewiring.h"
+#include "download/Unanswered.h"
 #include "text/Bindings.h"
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Io.h>
@@ -100,7 +100,6 @@ public:
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
             complete([this] { tellOfIdle(); });
-            complete([this] { tellOfUnanswered(_site); });
             if (_session.isErased())
                 throw Failure("the module has returned to its defaults meanwhile");
         } catch (Failure& failure) {
@@ -522,6 +521,7 @@ private:
             if (const std::string obstacle = obstacleTo(place); !obstacle.empty())
                 tell(place.wanted->tag + " stays out of service: " + obstacle);
         }
+        tellOfUnanswered(_site);
     }
 
     const Strategy& _strategy;

@@ -1,4 +1,4 @@
-#include "download/Answers.h"
+#include "download/Unanswered.h"
 
 #include <blocks/names/Common.h>
 
