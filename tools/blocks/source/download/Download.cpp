@@ -8,6 +8,7 @@
 #include "download/Channels.h"
 #include "download/Recognition.h"
 #include "download/Rewiring.h"
+#include "download/Unanswered.h"
 #include "text/Bindings.h"
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Io.h>
@@ -509,6 +510,7 @@ private:
             if (const std::string obstacle = obstacleTo(place); !obstacle.empty())
                 tell(place.wanted->tag + " stays out of service: " + obstacle);
         }
+        tellOfUnanswered(_site);
     }
 
     const Strategy& _strategy;
