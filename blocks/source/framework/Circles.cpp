@@ -1,0 +1,95 @@
+// Blocks that ask each other, such as the formulas of two directions that exclude each other.
+//
+// Each turns Bad when an input fails, and the next one with it: in a circle they would stay so for
+// ever, as each hears the failure that it has told. So what comes round in a circle counts as good
+// while no block of the circle has another reason to fail.
+//
+// They all begin again in the same macrocycle, after a whole one without a failure. By then each
+// has seen its inputs, and no output still shows a value that its block has left meanwhile.
+
+#include "framework/InternalLinks.h"
+
+#include <blocks/Inputs.h>
+
+#include <array>
+#include <utility>
+
+namespace blocks {
+
+namespace {
+
+using Slots = std::bitset<BLOCK_SLOTS>;
+
+/// The blocks whose circles have failed in this macrocycle, and in the one before.
+Slots failed, failedBefore;
+
+/// Whether the block fails only as its inputs do. By hand, or out of service, it has a status of
+/// its own.
+bool handsOn(std::uint8_t slot) {
+    if (!isOccupied(slot))
+        return false;
+    const Block block = blockAt(slot);
+    return block.type.hasItsInputs && block.dynamicArea.lastMode == AUTO;
+}
+
+/// The blocks that hear this one and are heard by it, directly or through each other; itself, too.
+Slots circleOf(std::uint8_t slot) {
+    std::array<Slots, BLOCK_SLOTS> heard;
+    for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
+        if (handsOn(i))
+            for (const InternalLink& link : linksOf(i))
+                if (const std::uint8_t source = FbsGetBlockPos(link.uiIdxBlkOut); handsOn(source))
+                    heard[i].set(source);
+    for (std::uint8_t via = 0; via < BLOCK_SLOTS; ++via)
+        for (Slots& each : heard)
+            if (each[via])
+                each |= heard[via];
+    Slots circle;
+    for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
+        circle[i] = heard[slot][i] && heard[i][slot];
+    return circle;
+}
+
+/// Takes for good what the block hears from the circle.
+void trust(std::uint8_t slot, const Slots& circle) {
+    for (const InternalLink& link : linksOf(slot))
+        if (circle[FbsGetBlockPos(link.uiIdxBlkOut)]) {
+            std::uint8_t& status = LinkEnd(link.uiIdxBlkIn).value.front();
+            status = std::max<std::uint8_t>(status, GOOD);
+        }
+}
+
+/// Whether the block has another reason to fail, by what its sources say now.
+bool fails(std::uint8_t slot, const Slots& circle) {
+    const Block block = blockAt(slot);
+    copyInternalLinks(slot);
+    trust(slot, circle);
+    const bool failure = !block.type.hasItsInputs(block);
+    copyInternalLinks(slot);
+    return failure;
+}
+
+} // namespace
+
+void countMacrocycle() {
+    failedBefore = std::exchange(failed, {});
+}
+
+void distrustCircles() {
+    failed.set();
+}
+
+bool hearsGoodCircle(const Block& block) {
+    const Slots circle = circleOf(block.slot);
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (circle[slot] && fails(slot, circle)) {
+            failed |= circle;
+            return false;
+        }
+    if (circle.none() || failed[block.slot] || failedBefore[block.slot])
+        return false;
+    trust(block.slot, circle);
+    return true;
+}
+
+} // namespace blocks
