@@ -20,8 +20,10 @@ namespace {
 
 using Slots = std::bitset<BLOCK_SLOTS>;
 
-/// The blocks whose circles have failed in this macrocycle, and in the one before.
+/// The blocks that have lacked an input in this macrocycle, and in the one before.
 Slots failed, failedBefore;
+/// Those whose circle begins again in this macrocycle.
+Slots beginning;
 
 /// Whether the block fails only as its inputs do. By hand, or out of service, it has a status of
 /// its own.
@@ -73,6 +75,7 @@ bool fails(std::uint8_t slot, const Slots& circle) {
 
 void countMacrocycle() {
     failedBefore = std::exchange(failed, {});
+    beginning = {};
 }
 
 void distrustCircles() {
@@ -81,15 +84,20 @@ void distrustCircles() {
 
 bool hearsGoodCircle(const Block& block) {
     const Slots circle = circleOf(block.slot);
-    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
-        if (circle[slot] && fails(slot, circle)) {
-            failed |= circle;
+    if (!beginning[block.slot]) {
+        bool isGood = circle.any();
+        for (std::uint8_t slot = 0; isGood && slot < BLOCK_SLOTS; ++slot)
+            isGood = !circle[slot] || !fails(slot, circle);
+        if (!isGood)
+            failed.set(block.slot);
+        if (!isGood || ((failed | failedBefore) & circle).any())
             return false;
-        }
-    if (circle.none() || failed[block.slot] || failedBefore[block.slot])
-        return false;
+        beginning |= circle;
+    }
     trust(block.slot, circle);
-    return true;
+    if (!block.type.hasItsInputs(block)) // a source has failed since the first one began
+        trust(block.slot, Slots{}.set());
+    return block.type.hasItsInputs(block);
 }
 
 } // namespace blocks
