@@ -44,7 +44,7 @@ Slots circleOf(std::uint8_t slot) {
                     heard[i].set(source);
     for (std::uint8_t via = 0; via < BLOCK_SLOTS; ++via)
         for (Slots& each : heard)
-            if (each[via])
+            if (heard[via].any() && each[via])
                 each |= heard[via];
     Slots circle;
     for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
