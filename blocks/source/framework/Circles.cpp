@@ -19,19 +19,37 @@ namespace blocks {
 namespace {
 
 using Slots = std::bitset<BLOCK_SLOTS>;
+const Slots ALL = Slots{}.set();
 
 /// The blocks that have lacked an input in this macrocycle, and in the one before.
 Slots failed, failedBefore;
 /// Those whose circle begins again in this macrocycle.
 Slots beginning;
 
-/// Whether the block fails only as its inputs do. By hand, or out of service, it has a status of
-/// its own.
-bool handsOn(std::uint8_t slot) {
-    if (!isOccupied(slot))
-        return false;
+/// Takes for good what the block hears from these.
+void trust(std::uint8_t slot, const Slots& sources) {
+    for (const InternalLink& link : linksOf(slot))
+        if (sources[FbsGetBlockPos(link.uiIdxBlkOut)]) {
+            std::uint8_t& status = LinkEnd(link.uiIdxBlkIn).value.front();
+            status = std::max<std::uint8_t>(status, GOOD);
+        }
+}
+
+/// Whether the block has another reason to fail than these, by what its sources say now.
+bool failsWithout(const Slots& sources, std::uint8_t slot) {
     const Block block = blockAt(slot);
-    return block.type.hasItsInputs && block.dynamicArea.lastMode == AUTO;
+    copyInternalLinks(slot);
+    trust(slot, sources);
+    const bool fails = !block.type.hasItsInputs(block);
+    copyInternalLinks(slot);
+    return fails;
+}
+
+/// Whether the block fails only as others do. By hand, out of service, or by a formula that sets
+/// it, it has a status of its own.
+bool handsOn(std::uint8_t slot) {
+    return isOccupied(slot) && blockAt(slot).type.hasItsInputs &&
+           blockAt(slot).dynamicArea.lastMode == AUTO && !failsWithout(ALL, slot);
 }
 
 /// The blocks that hear this one and are heard by it, directly or through each other; itself, too.
@@ -40,8 +58,7 @@ Slots circleOf(std::uint8_t slot) {
     for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
         if (handsOn(i))
             for (const InternalLink& link : linksOf(i))
-                if (const std::uint8_t source = FbsGetBlockPos(link.uiIdxBlkOut); handsOn(source))
-                    heard[i].set(source);
+                heard[i].set(FbsGetBlockPos(link.uiIdxBlkOut));
     for (std::uint8_t via = 0; via < BLOCK_SLOTS; ++via)
         for (Slots& each : heard)
             if (heard[via].any() && each[via])
@@ -50,25 +67,6 @@ Slots circleOf(std::uint8_t slot) {
     for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
         circle[i] = heard[slot][i] && heard[i][slot];
     return circle;
-}
-
-/// Takes for good what the block hears from the circle.
-void trust(std::uint8_t slot, const Slots& circle) {
-    for (const InternalLink& link : linksOf(slot))
-        if (circle[FbsGetBlockPos(link.uiIdxBlkOut)]) {
-            std::uint8_t& status = LinkEnd(link.uiIdxBlkIn).value.front();
-            status = std::max<std::uint8_t>(status, GOOD);
-        }
-}
-
-/// Whether the block has another reason to fail, by what its sources say now.
-bool fails(std::uint8_t slot, const Slots& circle) {
-    const Block block = blockAt(slot);
-    copyInternalLinks(slot);
-    trust(slot, circle);
-    const bool failure = !block.type.hasItsInputs(block);
-    copyInternalLinks(slot);
-    return failure;
 }
 
 } // namespace
@@ -87,7 +85,7 @@ bool hearsGoodCircle(const Block& block) {
     if (!beginning[block.slot]) {
         bool isGood = circle.any();
         for (std::uint8_t slot = 0; isGood && slot < BLOCK_SLOTS; ++slot)
-            isGood = !circle[slot] || !fails(slot, circle);
+            isGood = !circle[slot] || !failsWithout(circle, slot);
         if (!isGood)
             failed.set(block.slot);
         if (!isGood || ((failed | failedBefore) & circle).any())
@@ -96,7 +94,7 @@ bool hearsGoodCircle(const Block& block) {
     }
     trust(block.slot, circle);
     if (!block.type.hasItsInputs(block)) // a source has failed since the first one began
-        trust(block.slot, Slots{}.set());
+        trust(block.slot, ALL);
     return block.type.hasItsInputs(block);
 }
 

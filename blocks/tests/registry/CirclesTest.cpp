@@ -103,7 +103,8 @@ private:
 void build(Plant& plant, std::mt19937& random) {
     std::vector<u8> others, motors, gates;
     for (unsigned i = random() % 4; i > 0; --i)
-        others.push_back(random() % 2   ? plant.addFormula("DO1 = and(DI1 = 0; DI2)")
+        others.push_back(random() % 2   ? plant.addFormula(random() % 3 ? "DO1 = and(DI1 = 0; DI2)"
+                                                                        : "DO1S = GOOD")
                          : random() % 2 ? plant.add(kFfetBlock, DISC_OP, u8{1})
                                         : plant.add(kStimeBlock, TIMER_TYPE, u8{3}));
     for (unsigned i = 0; i < MOTORS; ++i) {
