@@ -122,6 +122,8 @@ struct BlockType : Registration {
     void (*putBack)(const Block& block) = nullptr;
     /// Whether a quick look finds nothing that hosts have still to be told of alarms and events.
     bool (*alarmsRest)(const Block& block) = nullptr;
+    /// Whether the inputs let the outputs be good; null for a block that may fail by itself.
+    bool (*hasItsInputs)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
     std::uint8_t (*mode)(const Block& block) = nullptr;
     /// Finds the parameters that have no row, such as those of class FlexFB; or null.
@@ -305,6 +307,8 @@ consteval BlockType blockType(Registration registration) {
             Run<Core> run{block};
             return Core::mode(run);
         };
+    if constexpr (CORE_HAS(hasItsInputs))
+        type.hasItsInputs = [](const Block& block) { return Core::hasItsInputs(Run<Core>{block}); };
     if constexpr (CORE_HAS(atRunTime))
         type.atRunTime = Core::atRunTime;
     declaration::checkRows<Core>(type);

@@ -13,6 +13,8 @@
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
+//     hasItsInputs   in a core whose outputs fail only as its inputs do: whether these let them be
+//                    good; asked for others, too, which hear the block in a circle (Inputs.h)
 //     resumed        when the blocks go on after a break, which is a restart, a stopped schedule or
 //                    a take-over: what has passed meanwhile was no single step
 //     remove         releases what the block holds
@@ -80,7 +82,7 @@ namespace execution {
 struct OptionalMembers {
     int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
     int powerUp, resumed, remove, rebind, putBack, makerDefaults, initialised, written, forget;
-    int common, ownViews, atRunTime;
+    int common, ownViews, atRunTime, hasItsInputs;
 };
 template <class Core>
 struct Probe : Core, OptionalMembers {};

@@ -122,7 +122,7 @@ bool needs(const FmthBlock& fmth, std::uint16_t index, Variable input, std::uint
 }
 
 /// The worst status of the inputs, but for those that nobody uses.
-std::uint8_t commonStatus(const FmthBlock& fmth) {
+std::uint8_t worstStatus(const FmthBlock& fmth) {
     constexpr int NONE = 256;
     int worst = NONE;
     const auto consider = [&](const auto& inputs, std::uint16_t index, Bank bank) {
@@ -137,6 +137,11 @@ std::uint8_t commonStatus(const FmthBlock& fmth) {
     consider(fmth.d.in, fmth.type.indexOf(IN_1), Bank::AI);
     consider(fmth.d.inD, fmth.type.indexOf(IN_D1), Bank::DI);
     return static_cast<std::uint8_t>(worst == NONE ? GOOD : worst);
+}
+
+std::uint8_t commonStatus(const FmthBlock& fmth) {
+    const std::uint8_t worst = worstStatus(fmth);
+    return isUsable(worst) || !hearsGoodCircle(fmth) ? worst : std::uint8_t{GOOD};
 }
 
 void runProgram(const FmthBlock& fmth) {
@@ -194,6 +199,11 @@ struct Fmth {
     static constexpr std::array<ViewList, 4> ownViews{
         {inputsThenOutputs, {}, inputsThenOutputs, {}}};
 
+    /// A formula that fails, or sets a status itself, is a reason of its own.
+    static bool hasItsInputs(const Run& run) {
+        return isUsable(worstStatus(run)) && run.d.errorCode == NO_ERROR &&
+               !setsStatus(run.s.program);
+    }
     static void run(Run& run) {
         FmthDynamic& d = run.d;
         if (isSetByHand(run.s, d))

@@ -131,6 +131,9 @@ Report translate(std::span<const Line, LINES> lines, std::uint16_t written, Prog
 /// Whether a statement asks for the value of an input, AI or DI, or for its status.
 bool asksFor(const Program& program, Variable input);
 
+/// Whether a statement sets the status of an output.
+bool setsStatus(const Program& program);
+
 enum class Outcome { Done, Warned, Failed };
 
 /// Runs the statements until one fails, and reports why. With `tolerant` a division by zero gives 0

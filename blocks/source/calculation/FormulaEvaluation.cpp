@@ -197,12 +197,22 @@ private:
     std::uint8_t _column = 0;
 };
 
+std::span<const Step> stepsOf(const Program& program) {
+    return std::span(program.steps).first(program.length);
+}
+
 } // namespace
+
+bool setsStatus(const Program& program) {
+    return std::ranges::any_of(stepsOf(program), [](const Step& step) {
+        const Bank bank = step.variable.bank;
+        return step.operation == Assign && (bank == Bank::AOS || bank == Bank::DOS);
+    });
+}
 
 bool asksFor(const Program& program, Variable input) {
     const Bank status = input.bank == Bank::AI ? Bank::AIS : Bank::DIS;
-    const auto steps = std::span(program.steps).first(program.length);
-    return std::ranges::any_of(steps, [&](const Step& step) {
+    return std::ranges::any_of(stepsOf(program), [&](const Step& step) {
         const auto [bank, index] = step.variable;
         return index == input.index && (bank == input.bank || bank == status);
     });
@@ -210,8 +220,7 @@ bool asksFor(const Program& program, Variable input) {
 
 Outcome evaluate(const Program& program, const Inputs& inputs, bool tolerant, Results& results,
                  Report& report) {
-    return Machine(inputs, tolerant, results, report)
-        .run(std::span(program.steps).first(program.length));
+    return Machine(inputs, tolerant, results, report).run(stepsOf(program));
 }
 
 } // namespace blocks::formula

@@ -287,6 +287,7 @@ struct Time {
     }
     static bool mayRun(Run& run) { return run.s.quiesOpt != 0 && run.s.timeUnits != 0; }
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static bool hasItsInputs(const Run& run);
     static void run(Run& run);
 };
 
@@ -358,7 +359,7 @@ void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
 
 /// Whether the inputs that are present can all be used. Of conditions that must all hold none may
 /// be missed, unless another one does not hold.
-bool hasItsInputs(const Time::Run& run) {
+bool Time::hasItsInputs(const Run& run) {
     const auto fails = [options = std::uint16_t{run.s.statusOpts}](const DiscreteStatus& input) {
         return !isUsable(input.status, options) && !isAbsent(input.status);
     };
@@ -375,7 +376,7 @@ bool hasItsInputs(const Time::Run& run) {
 void Time::run(Run& run) {
     const TimeStatic& s = run.s;
     TimeDynamic& d = run.d;
-    if (!hasItsInputs(run)) {
+    if (!hasItsInputs(run) && !hearsGoodCircle(run)) {
         d.out.status = d.elapsed.status = d.remaining.status = d.pv.status = d.preOut.status = BAD;
     } else {
         const bool pv = combined(s, d);

@@ -4,6 +4,7 @@
 // It knows only OOS and Auto. While it is out of service every block is. It runs first in every
 // macrocycle, so that the others find its values of the same macrocycle.
 
+#include "framework/InternalLinks.h"
 #include <Platform/FloodProtection.h>
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
@@ -318,6 +319,7 @@ struct Resource {
     }
 
     static void before(Run& run) {
+        countMacrocycle();
         run.d.restart = RESTART_RUN;
         updateState(run);
     }

@@ -5,6 +5,7 @@
 // heap is swept at the next start: the blocks are the heap's only users.
 
 #include "channels/RackClient.h"
+#include "framework/InternalLinks.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
@@ -277,6 +278,7 @@ bool FBPowerUp() {
 }
 
 void FBResume() {
+    distrustCircles();
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         if (isOccupied(slot) && blockAt(slot).type.resumed)
             blockAt(slot).type.resumed(blockAt(slot));

@@ -17,11 +17,6 @@ bool DGB_INTLINK = false;
 
 namespace {
 
-std::span<InternalLink> linksOf(std::uint8_t slot) {
-    const BlockInfoStatic& info = sBlockInfoStatic[slot];
-    return {info.links.get(), info.numberOfLinks};
-}
-
 LinkResult checkLink(const LinkEnd& input, const LinkEnd& output) {
     if (input.role != Role::Input || output.role == Role::None)
         return LinkResult::NotLinkable;
@@ -80,6 +75,11 @@ LinkEnd::LinkEnd(std::uint16_t odIndex)
         role = parameter->role;
         value = {parameter->place(block, relativeIndex), parameter->type->size};
     }
+}
+
+std::span<InternalLink> linksOf(std::uint8_t slot) {
+    const BlockInfoStatic& info = sBlockInfoStatic[slot];
+    return {info.links.get(), info.numberOfLinks};
 }
 
 void copyInternalLinks(std::uint8_t slot) {

@@ -18,7 +18,16 @@ struct LinkEnd {
     std::span<std::uint8_t> value;
 };
 
+/// Those that feed a block.
+std::span<InternalLink> linksOf(std::uint8_t slot);
 /// Brings the linked inputs of a block up to date, in the order of its links.
 void copyInternalLinks(std::uint8_t slot);
+
+// --- circles (Circles.cpp) -----------------------------------------------------------------------
+
+/// A macrocycle begins.
+void countMacrocycle();
+/// When the blocks go on after a break, each has to see its inputs before others trust it.
+void distrustCircles();
 
 } // namespace blocks

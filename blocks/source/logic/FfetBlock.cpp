@@ -1,5 +1,6 @@
 // The flip-flop and edge trigger. SET_IN and RESET_IN go before the clock in every function.
 
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Logic.h>
@@ -33,14 +34,6 @@ struct FfetDynamic : BlockDynamic {
     DiscreteStatus out = NO_DISCRETE_VALUE;
     std::uint8_t previousClock = 0; ///< when an edge was last looked for
 };
-
-bool hasItsInputs(const FfetStatic& s, const FfetDynamic& d) {
-    const auto usable = [&s](const DiscreteStatus& input) {
-        return isUsable(input.status, s.statusOpts);
-    };
-    return usable(d.set) && usable(d.reset) && (s.discOp < D_FLIP_FLOP || usable(d.clock)) &&
-           (s.discOp != D_FLIP_FLOP || usable(d.data));
-}
 
 std::uint8_t nextValue(std::uint8_t function, FfetDynamic& d) {
     if (d.reset.value != 0)
@@ -78,10 +71,20 @@ struct Ffet {
         kBlockAlarm,
     };
 
+    static bool hasItsInputs(const Run& run) {
+        const FfetStatic& s = run.s;
+        const FfetDynamic& d = run.d;
+        const auto usable = [&s](const DiscreteStatus& input) {
+            return isUsable(input.status, s.statusOpts);
+        };
+        return usable(d.set) && usable(d.reset) && (s.discOp < D_FLIP_FLOP || usable(d.clock)) &&
+               (s.discOp != D_FLIP_FLOP || usable(d.data));
+    }
+
     static void run(Run& run) {
         if (run.s.mode.actual != AUTO)
             run.d.out.status = manualStatus();
-        else if (hasItsInputs(run.s, run.d))
+        else if (hasItsInputs(run) || hearsGoodCircle(run))
             run.d.out = {GOOD, nextValue(run.s.discOp, run.d)};
         else
             run.d.out.status = 0; // bad, for no particular reason
