@@ -43,7 +43,8 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
 }
 
 /// A block waits when its cascade gets another source on its way, when it is below a controller
-/// that rests, and when it waits since a download that was broken off. With it wait new blocks with
+/// that rests, and when it waits since a download that was broken off. A controller that has rested
+/// begins anew while nothing follows it, else its output jumps. With the block wait new ones with
 /// the same driver, which has to begin where the plant is. The driver waits too if nothing else
 /// keeps it in Cas. A discrete cascade has no handshake: its block can follow another source at
 /// once, and has to obey.
@@ -101,23 +102,24 @@ void Cascades::hold() {
         one.isHeld = hold(*one.place->block, CAS | AUTO);
 }
 
-/// Answers whether the block waits to return to the mode.
-bool Cascades::hold(const Block& block, std::uint8_t mode) {
+/// Has a block wait one mode below the one to which it is to return. Answers whether it does.
+bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
     if (const std::uint8_t awaited = _site.notes.waitsFor(block))
-        return awaited == mode;
+        return awaited == returnMode;
     const std::optional<befloat> first = _newBlocks.setpointOf(block);
     const std::uint8_t target = readModes(_site.session, block).target;
-    if (isWithoutSetpoint(block) ? target == OOS : target != mode)
+    if (isWithoutSetpoint(block) ? target == OOS : target != returnMode)
         return false;
-    _site.notes.set(block, _diagram.isNew(block.index) ? State::HalfMade : State::Waiting, mode,
-                    mode != AUTO ? befloat{}
-                    : first      ? *first
-                                 : _site.session.read<befloat>(block.objectOf("SP.VALUE")));
+    _site.notes.set(block, _diagram.isNew(block.index) ? State::HalfMade : State::Waiting,
+                    returnMode,
+                    returnMode != AUTO ? befloat{}
+                    : first            ? *first
+                                       : _site.session.read<befloat>(block.objectOf("SP.VALUE")));
     try {
-        writeTarget(_site.session, block, waitingModeOf(mode));
+        writeTarget(_site.session, block, waitingModeOf(returnMode));
         return true;
     } catch (const Refusal&) { // it may not be in that mode
-        if (mode == AUTO)
+        if (returnMode == AUTO)
             tell(block.tag + " may not wait in Man: its setpoint follows the measured value");
         _site.notes.set(block, State::Settled);
         return false;
@@ -141,7 +143,7 @@ void Cascades::holdControllers() {
             _controllers.push_back(block);
 }
 
-void Cascades::holdFormerControllers() {
+void Cascades::holdAfterFailure() {
     const auto hasRested = [this](const Block& block) { // as another one wanted its channel
         const blocks::ModeBlock mode = readModes(_site.session, block);
         return mode.actual == OOS && mode.target != OOS;
@@ -218,8 +220,8 @@ void Cascades::release(const Block& block) {
 }
 
 /// A controller begins with the setpoint of its first execution in Auto: with another one its
-/// output jumps. One more in Man, behind the write, takes the setpoint away, which also tells when
-/// there is the most time for the next try.
+/// output jumps. If it is executed in Man once more behind the write, its setpoint is lost. The
+/// next try comes right behind such an execution, when there is the most time.
 void Cascades::releaseToAuto(const Block& block) {
     const auto valueOf = [&](const char* name) {
         return _site.session.read<befloat>(block.objectOf(name)).get();

@@ -2,8 +2,8 @@
 // block returns to stands in its note, for whichever download comes to it.
 //
 //     a valve, slave   in Cas waits in Auto where it is, and has the blocks upstream follow it. It
-//                      returns when its new source has values: then the handshake of the cascade
-//                      begins where it is
+//                      returns some macrocycles after it got its new source: then the handshake of
+//                      the cascade begins where it is
 //     its driver       leaves Cas by that, and waits too: a cascade returns from the valves up
 //     a filter         between two of them is brought to where the lower one is
 //     a controller     above them goes to IMan. Where its options let the setpoint follow the
@@ -20,13 +20,13 @@ public:
     Cascades(const Site& site, const Diagram& diagram, const NewBlocks& newBlocks)
         : _site(site), _diagram(diagram), _newBlocks(newBlocks) {}
 
-    /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
+    /// Finds the blocks in Cas that have to wait, and refuses limits that would move one in Auto.
     void findWaiting();
     /// Has those blocks wait, and the controllers upstream.
     void hold();
     /// When the download has failed, before blocks go on that have rested: has the controllers wait
     /// that would lose their setpoints. Those that wait since another download go on waiting.
-    void holdFormerControllers();
+    void holdAfterFailure();
     /// Lets all return that no person has given another mode meanwhile.
     void release();
     /// Lets the controllers return that have a measured value. With a new rack, some have none
@@ -46,7 +46,7 @@ private:
     std::vector<Block> withUpstream(std::vector<Block> blocks, bool isRefused) const;
     bool isWithoutSetpoint(const Block& block) const;
     bool losesSetpoint(const Block& block) const;
-    bool hold(const Block& block, std::uint8_t mode);
+    bool hold(const Block& block, std::uint8_t returnMode);
 
     std::vector<Waiting*> nextToReturn();
     bool bringAlong(Waiting& one);

@@ -44,9 +44,10 @@ struct Diagram {
     std::uint32_t indexOf(const Strategy::End& end) const;
     /// The place of the block that has the OD index, or null.
     const Place* placeOf(std::uint32_t index) const;
-    /// Whether its block is new, and whether the module has had it.
+    /// Whether it is of a new block of the file.
     bool isNew(std::uint32_t index) const;
     bool isNew(const Strategy::End& end) const { return places[end.block].isNew; }
+    /// Whether it is of a block of the file that the module has had.
     bool isOld(std::uint32_t index) const;
     /// The link to an input, or null.
     const Wire* wireTo(std::uint32_t input) const;

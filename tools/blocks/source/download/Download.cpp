@@ -396,7 +396,7 @@ private:
         if (!_schedule.runs())
             return;
         _journal.add([this] {
-            _cascades.holdFormerControllers();
+            _cascades.holdAfterFailure();
             _schedule.resume();
         });
         _schedule.stop();

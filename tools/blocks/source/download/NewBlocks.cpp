@@ -27,7 +27,7 @@ std::optional<befloat> NewBlocks::setpointOf(const Block& block) const {
 
 /// The first step that knows a new output's value has the say.
 void NewBlocks::begin() {
-    correctOutputs();
+    noteTrueOutputs();
     followPlant();
     findControllers();
     followSources();
@@ -36,7 +36,7 @@ void NewBlocks::begin() {
 }
 
 /// What discrete outputs of the rack go by, where their blocks show another value.
-void NewBlocks::correctOutputs() {
+void NewBlocks::noteTrueOutputs() {
     for (const auto& [line, output, input] : _links)
         if (drivesNothing(input)) // its motor is to stand
             _firstValues.emplace(_diagram.indexOf(input),
@@ -88,7 +88,8 @@ void NewBlocks::followSources() {
         }
         if (_firstValues.size() > known)
             continue;
-        // Several may hand on a measurement that has failed, one to the other.
+        // Of several that hand on a measurement that has failed, those upstream begin like the
+        // last.
         for (const auto& [line, output, input] : _links) {
             const auto begun =
                 _firstValues.find(followerOf(*_places[input.block].block, _diagram.indexOf(input)));
@@ -100,7 +101,7 @@ void NewBlocks::followSources() {
 }
 
 /// While its input fails, a lag goes on from the last good one. A new one gets the value that it
-/// begins with, and new blocks before it that which their source has had. The source itself comes
+/// begins with, and new blocks upstream that which their source has had. The source itself comes
 /// after their first execution.
 void NewBlocks::feedLag(Wire& wire) {
     const std::uint32_t input = inputOf(wire.link), source = wire.link.localIndex;
@@ -158,7 +159,7 @@ void NewBlocks::startWith(std::uint32_t source, std::uint32_t index) {
 }
 
 /// What an input's block goes by: the input, or while that is bad, what has followed it. A new
-/// controller goes by what the one before it has. None where nobody knows.
+/// controller goes by what the one that it replaces has. None where nobody knows.
 std::optional<std::uint32_t> NewBlocks::heldAt(const Strategy::End& input) const {
     const Place& place = _places[input.block];
     const Block* const block = place.isNew ? place.former : &*place.block;
@@ -313,11 +314,11 @@ void NewBlocks::prepareStart() {
 
 /// What has computed from its first values began with an input of 0 before them if its source is
 /// new too, and a filter would remember that. One whose first value nobody knew, or only that of
-/// a measurement that had failed, begins at its input, when those before it have begun.
+/// a measurement that had failed, begins at its input, when those upstream have begun.
 void NewBlocks::startFilters() {
     for (const auto& [object, value] : _times)
         _site.session.write(object, value);
-    std::map<std::size_t, std::vector<Block>> unknown; // by how many filters are before them
+    std::map<std::size_t, std::vector<Block>> unknown; // by how many filters are upstream
     for (const Place& place : _places) {
         const Block& block = *place.block;
         if (!place.isNew || !isFilter(*block.type))

@@ -1,6 +1,6 @@
 // Where new blocks begin, so that the plant goes on as it is: an output with what the block behind
-// it goes by, and what computes it with the same. A controller without a setpoint begins at its
-// measured value. Filters and timers take their first inputs at once.
+// it goes by, or else with what it is to follow. A controller without a setpoint begins at its
+// measured value. Filters, and delays that come into a link, take their first inputs at once.
 #pragma once
 
 #include "download/Diagram.h"
@@ -26,7 +26,7 @@ public:
     std::optional<befloat> setpointOf(const Block& block) const;
 
 private:
-    void correctOutputs();
+    void noteTrueOutputs();
     void followPlant();
     void findControllers();
     void followSources();

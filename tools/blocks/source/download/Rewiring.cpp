@@ -58,7 +58,7 @@ void Rewiring::findWires() {
          .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
     for (Wire& wire : _wires)
         wire.isLate = _diagram.isOld(inputOf(wire.link)) && !_wiring.has(wire);
-    _canSwitchAtRest = canSwitchAtRest();
+    _switchesAtRest = canSwitchAtRest();
 }
 
 /// The address keeps its value for as long as the output is published. A new one follows from
@@ -107,9 +107,10 @@ bool Rewiring::isDiscrete(std::uint32_t index) const {
     return _session.read(application(index)).size() == sizeof(blocks::DiscreteStatus);
 }
 
-/// Whether all discrete links can change while the blocks stand still: when no other link comes,
-/// and all lead from old blocks to old ones that run after them. One that runs before its source
-/// goes by what has been until then, which only an output still tells.
+/// Whether all discrete links can change while the blocks stand still: when no analog link and no
+/// subscription comes, and each discrete link of the file leads from an old block to an old one
+/// that runs after it. One that runs before its source goes by what has been until then, which only
+/// an output still tells.
 bool Rewiring::canSwitchAtRest() const {
     const auto isNew = [](const Place& place) { return place.isNew || !place.block; };
     const auto startOf = [](const Place& place) { // of several at once, in the file's order
@@ -133,7 +134,7 @@ bool Rewiring::canSwitchAtRest() const {
 /// gets another one's terminal. Whichever comes first, a motor may start meanwhile: a person
 /// has to hold it.
 void Rewiring::requireOrder() const {
-    if (!_schedule.runs() || _canSwitchAtRest)
+    if (!_schedule.runs() || _switchesAtRest)
         return;
     std::vector<Block> leaving = _others;
     std::erase_if(leaving, [this](const Block& block) { // what it has led to until then counts
@@ -226,7 +227,7 @@ std::set<std::uint32_t> Rewiring::boundToRest() {
 /// linked with one. Their lines wait as well, unless they are bound to the rest.
 std::set<std::uint32_t> Rewiring::lateFormulas() {
     std::set<std::uint32_t> late;
-    if (_schedule.runs() || _canSwitchAtRest)
+    if (_schedule.runs() || _switchesAtRest)
         return late;
     for (const Wire& wire : _wires)
         if (const Place* const formula = waitingFormulaWith(inputOf(wire.link));
@@ -321,7 +322,7 @@ void Rewiring::put(const Wire& wire) {
 /// number from a block that has rested may have another scale now: if its link has to go, it goes
 /// before the blocks run. A waiting formula keeps the source if only the terminal changes.
 void Rewiring::changeBeforeStart() {
-    const bool areDiscreteDue = !_schedule.runs() && _canSwitchAtRest;
+    const bool areDiscreteDue = !_schedule.runs() && _switchesAtRest;
     for (const Wire& wire : _wires)
         if (areDiscreteDue && wire.isLate)
             put(wire);

@@ -71,7 +71,7 @@ private:
     std::vector<Wire>& _wires = _diagram.wires;
     const std::vector<Source>& _sources; ///< of the strategy's subscriptions
     const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
-    bool _canSwitchAtRest = false;       ///< as `findWires` has found it
+    bool _switchesAtRest = false;        ///< as `findWires` has found it
 };
 
 } // namespace hsehost
