@@ -305,24 +305,26 @@ class BlocksTool(ExampleTest):
     def test_blocks_that_what_drives_them_awaits_in_vain_are_named(self):
         """Also when the one that drove them before gets their answer. But not those in Auto, nor behind a
         block that awaits nobody, such as a filter or a timer."""
-        blocks = {"Auto": "LIC PID, TIC PID, OLD PID, HAND PID, LOWER SISEL, LAG SLLAG, PUMP DO, TIMER STIME"}
-        blocks["Cas+Auto"] = "ALONE PID, FIRST PID, SECOND PID, BEHIND PID, MOVED PID, FILTERED PID, FAN DO, LAMP DO"
+        blocks = {"Auto": "LIC PID, TIC PID, OLD PID, HAND PID, LOWER SISEL, LAG SLLAG, PUMP DO, TIMER STIME, SPEED FMTH"}
+        blocks["Cas+Auto"] = "ALONE PID, FIRST PID, SECOND PID, BEHIND PID, MOVED PID, CROSSED PID, FILTERED PID, FAN DO, LAMP DO, DRIVE PID"
         links = """
             LIC.OUT ALONE.CAS_IN, LIC.OUT HAND.CAS_IN, LIC.OUT LAG.IN, LAG.OUT FILTERED.CAS_IN,
             TIC.OUT FIRST.CAS_IN, FIRST.BKCAL_OUT TIC.BKCAL_IN, TIC.OUT SECOND.CAS_IN,
             LIC.OUT LOWER.IN_1, LOWER.OUT BEHIND.CAS_IN, LIC.OUT MOVED.CAS_IN, MOVED.BKCAL_OUT OLD.BKCAL_IN,
+            OLD.OUT CROSSED.CAS_IN, CROSSED.BKCAL_OUT LIC.BKCAL_IN, PUMP.OUT_D SPEED.IN_D1, SPEED.OUT_1 DRIVE.CAS_IN,
             PUMP.OUT_D FAN.CAS_IN_D, PUMP.OUT_D TIMER.IN_D1, TIMER.OUT_D LAMP.CAS_IN_D"""
         rack = "macrocycle 200\nblock RACK HC\nIO_TYPE_R0 = 8AI 4AO 16DI 16DO\nMODE_BLK.TARGET = Auto\n"
         file = rack
         for target, those in blocks.items():
             for block in those.split(", "):
-                channel = f"CHANNEL = {300 + file.count('CHANNEL')}\n" if block.endswith("DO") else ""
-                file += f"block {block} at 10\n{channel}MODE_BLK.TARGET = {target}\n"
+                more = f"CHANNEL = {300 + file.count('CHANNEL')}\n" if block.endswith("DO") else ""
+                more += "EXPRESSION_1 = AO1 = DI1\nOP_CMD_FMTH = 1\n" if block.endswith("FMTH") else ""
+                file += f"block {block} at 10\n{more}MODE_BLK.TARGET = {target}\n"
         file += "".join(f"link {link.strip()}\n" for link in links.split(","))
         *named, _ = self.shell("qkrm-blocks download -", f"device T 1\n{file}publish LIC.OUT").splitlines()
         answer = "link {0}.BKCAL_OUT to its controller's BKCAL_IN, or for two blocks use a splitter (SSPLT)"
-        helping = {tag: answer.format(tag) for tag in ("ALONE", "SECOND", "BEHIND", "MOVED")}
-        helping["FAN"] = "put an STIME in front of it"
+        helping = {tag: answer.format(tag) for tag in ("ALONE", "SECOND", "BEHIND", "MOVED", "CROSSED")}
+        helping |= {"FAN": "put an STIME in front of it", "DRIVE": "put an STIME behind PUMP"}
         self.assertEqual(named, [f"{tag} cannot go from Man to Cas: {what}" for tag, what in helping.items()])
         download = f"qkrm-blocks --module={self.second_module().address} download -"
         other = f"device O 2\n{rack}block ALONE AO at 0\nCHANNEL = 100\nMODE_BLK.TARGET = Cas+Auto\n"

@@ -510,7 +510,7 @@ private:
             if (const std::string obstacle = obstacleTo(place); !obstacle.empty())
                 tell(place.wanted->tag + " stays out of service: " + obstacle);
         }
-        tellOfUnanswered(_site);
+        tellOfUnanswered(_site, _diagram);
     }
 
     const Strategy& _strategy;

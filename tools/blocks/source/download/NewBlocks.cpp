@@ -360,15 +360,10 @@ bool NewBlocks::feedAgain(std::uint32_t input) {
 void NewBlocks::awaitFirstValues() {
     if (_times.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
-    const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
-        if (!(place.isNew || place.rests()) || !place.block->isScheduled())
-            return false;
-        const blocks::ModeBlock mode = readModes(_site.session, *place.block);
-        return mode.target != OOS &&
-               (mode.actual == OOS || (mode.actual == MAN && !(mode.target & MAN)));
+    const auto isAwaited = [this](const Place& place) {
+        return (place.isNew || place.rests()) && isStarting(_site, *place.block);
     };
-    await(3 * _diagram.period(),
-          [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
+    await(3 * _diagram.period(), [&] { return std::ranges::none_of(_places, isAwaited); });
     _site.session.pause(_diagram.period());
     startFilters();
 }

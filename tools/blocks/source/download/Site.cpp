@@ -19,6 +19,15 @@ std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     return rests || site.notes.waitsFor(block) ? site.notes.returnOf(block) : target;
 }
 
+bool isStarting(const Site& site, const Block& block) {
+    if (!block.isScheduled())
+        return false;
+    const blocks::ModeBlock mode = readModes(site.session, block);
+    return mode.target != blocks::OOS &&
+           (mode.actual == blocks::OOS ||
+            (mode.actual == blocks::MAN && !(mode.target & blocks::MAN)));
+}
+
 float positionOf(const Site& site, const Block& block) {
     if (block.type->indexOf(blocks::names::XD_SCALE) == 0 ||
         block.type->indexOf(blocks::names::SP) == 0)

@@ -32,6 +32,9 @@ struct Site {
 
 /// The block's target mode, or that to which it returns from a download.
 std::uint8_t lastingTargetOf(const Site& site, const Block& block);
+/// Whether it has yet to leave Man on its way to Auto, as it does in its second execution. Some
+/// blocks never do.
+bool isStarting(const Site& site, const Block& block);
 /// Where a valve's setpoint lies between the ends of its scale. No number for other blocks.
 float positionOf(const Site& site, const Block& block);
 

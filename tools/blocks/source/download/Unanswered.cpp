@@ -1,57 +1,73 @@
 #include "download/Unanswered.h"
 
-#include <blocks/names/Common.h>
-
 namespace hsehost {
+
+using namespace blocks::names;
+
 namespace {
 
-/// Whether the values of an output come to an input, perhaps through other blocks or modules.
-bool leads(const Site& site, std::uint32_t output, std::uint32_t input) {
-    std::vector<std::uint32_t> way{input};
-    std::set<const Block*> passed;
-    for (std::size_t i = 0; i < way.size(); ++i) {
-        const LinkObject* const link = site.wiring.sourceOf(way[i]);
-        if (!link)
-            continue;
-        if (link->localIndex == output ||
-            (link->service == LinkService::Subscriber && site.wiring.hasReader(output)))
-            return true;
-        const Block* const source = site.application.owner(link->localIndex);
-        if (source && passed.insert(source).second)
-            for (const auto& [index, one] : site.wiring.links())
-                if (source->has(inputOf(one)))
-                    way.push_back(inputOf(one));
-    }
-    return false;
+/// Whether a controller or splitter at the beginning of the way hears the block at its end, perhaps
+/// through others. One in another module does if anybody there does.
+bool isAnswered(const Site& site, const Diagram& diagram, const Way& way, std::uint32_t answer) {
+    const auto isRemote = [&diagram](std::uint32_t input) {
+        const Wire* const wire = diagram.wireTo(input);
+        return wire && wire->link.service != LinkService::Local;
+    };
+    const auto hears = [&](std::uint32_t input) {
+        const Wire* const wire = diagram.wireTo(input);
+        return wire && wire->link.service == LinkService::Local && wire->link.localIndex == answer;
+    };
+    for (const Place* const driver : way.drivers)
+        for (const blocks::ParameterName& name : BACK_CALCULATIONS)
+            if (const std::uint16_t told = driver->block->type->indexOf(name);
+                told != 0 &&
+                std::ranges::any_of(diagram.wayTo(driver->block->index + told).inputs, hears))
+                return true;
+    return std::ranges::any_of(way.inputs, isRemote) && site.wiring.hasReader(answer);
+}
+
+std::string remedyFor(const Block& block, const Diagram& diagram, const Way& way) {
+    if (block.type->indexOf(CAS_IN_D) != 0)
+        return "put an STIME in front of it";
+    if (way.drivers.empty())
+        for (const std::uint32_t input : way.inputs)
+            if (const Wire* const wire = diagram.wireTo(input))
+                if (const Place* const motor = diagram.placeOf(wire->link.localIndex);
+                    motor && motor->block->type->indexOf(CAS_IN_D) != 0)
+                    return "put an STIME behind " + motor->block->tag;
+    return "link " + block.tag +
+           ".BKCAL_OUT to its controller's BKCAL_IN, or for two blocks use a splitter (SSPLT)";
 }
 
 } // namespace
 
 /// A demand that awaits an answer has a status of its own, which blocks between hand on or not. So
 /// the module tells which ones do. No discrete output ever hears an answer.
-void tellOfUnanswered(const Site& site) {
-    using namespace blocks::names;
-    const auto end = Clock::now() + std::chrono::seconds(2); // for other modules' first values
-    for (const Block& block : site.application.blocks()) {
+void tellOfUnanswered(const Site& site, const Diagram& diagram) {
+    const auto end = Clock::now() + std::chrono::seconds(2); // for the first values of all sources
+    for (const Place& place : diagram.places) {
+        const Block& block = *place.block;
         const bool isDiscrete = block.type->indexOf(CAS_IN_D) != 0;
         const std::uint16_t demand = block.type->indexOf(isDiscrete ? CAS_IN_D : CAS_IN);
-        const LinkObject* const link =
-            demand != 0 ? site.wiring.sourceOf(block.index + demand) : nullptr;
-        if (!link ||
-            (!isDiscrete && leads(site, block.objectOf("BKCAL_OUT").index, block.index + demand)))
+        const Wire* const wire = demand != 0 ? diagram.wireTo(block.index + demand) : nullptr;
+        if (!wire || !(place.plan->target() & blocks::CAS))
             continue;
+        const Way way = diagram.wayTo(block.index + demand);
+        if (!isDiscrete && isAnswered(site, diagram, way, block.objectOf("BKCAL_OUT").index))
+            continue;
+        const std::uint32_t source = wire->link.localIndex;
         const auto quality = [&] {
-            return site.session.read(application(link->localIndex))[0] & blocks::QUALITY;
+            return site.session.read(application(source))[0] & blocks::QUALITY;
         };
-        while (link->service == LinkService::Subscriber && quality() == 0 && Clock::now() < end)
+        const auto isAwaited = [&] {
+            return wire->link.service == LinkService::Local
+                       ? isStarting(site, *site.application.owner(source))
+                       : quality() == 0;
+        };
+        while (Clock::now() < end && isAwaited())
             site.session.pause(std::chrono::milliseconds(100));
-        if (quality() == blocks::GOOD_CASCADE &&
-            (readModes(site.session, block).target & blocks::CAS))
-            tell(block.tag + " cannot go from Man to Cas: " +
-                 (isDiscrete ? "put an STIME in front of it"
-                             : "link " + block.tag +
-                                   ".BKCAL_OUT to its controller's BKCAL_IN, or for two blocks use "
-                                   "a splitter (SSPLT)"));
+        if (quality() == blocks::GOOD_CASCADE)
+            tell(block.tag + " cannot go from Man to Cas: " + remedyFor(block, diagram, way));
     }
 }
 
