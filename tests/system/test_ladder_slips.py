@@ -59,7 +59,7 @@ SLIPS = [
     ("outputs 30", "inputs 30", "STC sets an output"),
     ("STC 300", "STX 300", "no instruction STX"),
     ("_END", "", "no end"),
-    ("_END", "LDC 202; STC 300\n_END", "output 300 has a coil in line 14 already"),
+    ("_END", "LDC 202; STC 300\n_END", "output 300 has a coil already in line 14"),
     ("module 0.1 4AO", "module 0.1 4AO\nmodule 1.0 8Temp scale=0..5000", "the module refuses it"),
 ]
 

@@ -126,8 +126,8 @@ bool usesModule(const Project& project, std::uint16_t code) {
     });
 }
 
-/// Of two coils on an output the first one has no effect, so a line was copied. Only set and reset
-/// coils, and a rung that reads the output, go on from what it is.
+/// Of two coils on an output the last one decides, so a line was copied. Only set and reset coils,
+/// and a rung that reads the output, go on from what it is.
 void checkCoils(const Project& project) {
     std::map<std::uint16_t, int> coils; // by channel, each with the line of the first one
     std::set<std::uint16_t> read;       // by the rung
@@ -147,10 +147,11 @@ void checkCoils(const Project& project) {
             name.starts_with("STS") || name.starts_with("STR") || read.contains(operand.index);
         if (!isFirst && !goesOn)
             throw Failure(tools::atLine(line, "output " + std::to_string(operand.index) +
-                                                  " has a coil in line " +
+                                                  " has a coil already in line " +
                                                   std::to_string(first->second) +
-                                                  " already, which would have no effect: "
-                                                  "join their rungs, or correct the channel"));
+                                                  ", which would no longer switch it: "
+                                                  "correct the channel, or join both rungs if "
+                                                  "either is to switch it on"));
     }
 }
 
