@@ -273,6 +273,21 @@ TEST_F(EngineTest, ADownloadWithoutAProgramLeavesTheRunningOne) {
     EXPECT_EQ(B[FIRST_TEMPORARY_BOOL + 10], BOOL_ON) << "the edge's memory moved on";
 }
 
+TEST_F(EngineTest, ANewEdgeBeginsWithoutWhatItsPlaceHasHeldForAPartner) {
+    start();
+    const auto become = [this](std::string_view program) {
+        startDownload();
+        stage(program);
+        commit();
+    };
+    become("_ADDr 0,1, 20,1, 0; MOVFF 0,20; _END");
+    nvol1131.FS[20] = -1;
+    pLadder->results().keep();
+    EXPECT_NE(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
+    become("LDNEC 3; STSM 1; _END");
+    EXPECT_EQ(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
+}
+
 TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
     start();
     startDownload();

@@ -52,11 +52,13 @@ class Results {
 public:
     /// Of a prepared program, whose temporary bools lie from `first` on, and before `end`.
     void find(std::span<const be16> program, std::uint16_t first, std::size_t end);
-    /// The first bool behind those of the edges and results.
+    /// The first bool behind those of the edges, and behind those of the results.
+    std::uint16_t firstBool() const { return _firstBool; }
     std::uint16_t endOfBools() const;
 
     void keep() const; ///< in their bools, as they are now
     void take() const; ///< from there
+    void forget() const;
 
 private:
     static constexpr std::size_t BOOLS = 4; ///< that each takes

@@ -233,8 +233,9 @@ void CLadderHW::activate() {
 }
 
 /// Prepares the program that came and lets it run from the next scan on; without one the program in
-/// force goes on. Its temporary bools count as the configuration's, and are kept.
+/// force goes on. The temporary bools of its edges count as the configuration's, and are kept.
 void CLadderHW::takeProgram() {
+    results().forget(); // an edge may get their place
     std::span<be16, PROGRAM_WORDS> program = activeProgram();
     if (staged.programWords != 0) {
         program = freeProgram();
@@ -245,9 +246,8 @@ void CLadderHW::takeProgram() {
         nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
     }
     staged.uiRangeBoolTemp = rangeOfTemporaryBools(program, staged);
-    const int end = FIRST_TEMPORARY_BOOL + staged.uiRangeBoolTemp;
-    for (int i = firstEdgeMemory(staged); i < end; ++i)
-        staged.keepB.set(i);
     load(program, staged);
+    for (int i = firstEdgeMemory(staged); i < results().firstBool(); ++i)
+        staged.keepB.set(i);
     UdpLogMsg("TempBool = %d ", static_cast<int>(staged.uiRangeBoolTemp));
 }

@@ -3,6 +3,7 @@
 #include "instructions/Rows.h"
 #include <rackio/IoTypes.h>
 
+#include <algorithm>
 #include <bitset>
 #include <cstring>
 
@@ -246,6 +247,10 @@ void Results::keep() const {
 void Results::take() const {
     for (std::size_t i = 0; i < _count; ++i)
         std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
+}
+
+void Results::forget() const {
+    std::ranges::fill(std::span(nvol1131.B).subspan(_firstBool, _count * BOOLS), BOOL_OFF);
 }
 
 void Program::load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end) {

@@ -25,9 +25,10 @@ inline bool isMissed(const Block& block, std::uint16_t input, std::uint8_t statu
     return isAbsent(status) && shellSide.isInputFed(block.slot, input);
 }
 
-/// Of a block whose inputs do not let its outputs be good (hasItsInputs): whether they do all the
-/// same, as what fails them only comes round in a circle. It has good statuses then.
-bool hearsGoodCircle(const Block& block);
+/// Of a block whose inputs do not let its outputs be good (hasItsInputs): their status if it
+/// computes all the same, as what fails the inputs only comes round in a circle. These are good
+/// then.
+std::optional<std::uint8_t> statusInCircle(const Block& block);
 
 /// Whether a switch that holds something back is on. It stays so while its source fails, as long as
 /// that has ever told its state.

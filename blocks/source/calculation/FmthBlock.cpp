@@ -141,7 +141,7 @@ std::uint8_t worstStatus(const FmthBlock& fmth) {
 
 std::uint8_t commonStatus(const FmthBlock& fmth) {
     const std::uint8_t worst = worstStatus(fmth);
-    return isUsable(worst) || !hearsGoodCircle(fmth) ? worst : std::uint8_t{GOOD};
+    return isUsable(worst) ? worst : statusInCircle(fmth).value_or(worst);
 }
 
 void runProgram(const FmthBlock& fmth) {

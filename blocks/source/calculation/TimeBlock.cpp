@@ -376,9 +376,8 @@ bool Time::hasItsInputs(const Run& run) {
 void Time::run(Run& run) {
     const TimeStatic& s = run.s;
     TimeDynamic& d = run.d;
-    if (!hasItsInputs(run) && !hearsGoodCircle(run)) {
-        d.out.status = d.elapsed.status = d.remaining.status = d.pv.status = d.preOut.status = BAD;
-    } else {
+    const auto status = hasItsInputs(run) ? GOOD : statusInCircle(run);
+    if (status) {
         const bool pv = combined(s, d);
         if ((d.resetIn.value == 1 && d.previousResetIn == 0) ||
             (s.mode.actual == AUTO && d.lastMode != AUTO))
@@ -389,6 +388,8 @@ void Time::run(Run& run) {
         d.previousResetIn = d.resetIn.value;
         d.pv.status = d.preOut.status = GOOD;
     }
+    if (status != GOOD)
+        d.out.status = d.elapsed.status = d.remaining.status = d.pv.status = d.preOut.status = BAD;
     if (s.mode.actual == MAN)
         d.out.status = manualStatus();
 }

@@ -4,8 +4,9 @@
 // ever, as each hears the failure that it has told. So what comes round in a circle counts as good
 // while no block of the circle has another reason to fail.
 //
-// They all begin again in the same macrocycle, after a whole one without a failure. By then each
-// has seen its inputs, and no output still shows a value that its block has left meanwhile.
+// After a whole macrocycle without a failure they compute again, but still say that they fail: one
+// may hear from the next what that has said before the failure, such as that nothing locks a valve.
+// When a new value has had the time to go all the way round, they are good, all in one macrocycle.
 
 #include "framework/InternalLinks.h"
 
@@ -21,9 +22,9 @@ namespace {
 using Slots = std::bitset<BLOCK_SLOTS>;
 const Slots ALL = Slots{}.set();
 
-/// The blocks that have lacked an input in this macrocycle, and in the one before.
-Slots failed, failedBefore;
-/// Those whose circle begins again in this macrocycle.
+/// In how many macrocycles each block has lacked no input, with the present one.
+std::array<std::uint32_t, BLOCK_SLOTS> soundFor;
+/// Those whose circle is good again from this macrocycle on.
 Slots beginning;
 
 /// Takes for good what the block hears from these.
@@ -72,30 +73,40 @@ Slots circleOf(std::uint8_t slot) {
 } // namespace
 
 void countMacrocycle() {
-    failedBefore = std::exchange(failed, {});
+    for (std::uint32_t& macrocycles : soundFor)
+        ++macrocycles;
     beginning = {};
 }
 
 void distrustCircles() {
-    failed.set();
+    soundFor.fill(0);
 }
 
-bool hearsGoodCircle(const Block& block) {
+std::optional<std::uint8_t> statusInCircle(const Block& block) {
     const Slots circle = circleOf(block.slot);
     if (!beginning[block.slot]) {
         bool isGood = circle.any();
+        std::size_t sound = UINT32_MAX;
         for (std::uint8_t slot = 0; isGood && slot < BLOCK_SLOTS; ++slot)
-            isGood = !circle[slot] || !failsWithout(circle, slot);
+            if (circle[slot]) {
+                isGood = !failsWithout(circle, slot);
+                sound = std::min<std::size_t>(sound, soundFor[slot]);
+            }
         if (!isGood)
-            failed.set(block.slot);
-        if (!isGood || ((failed | failedBefore) & circle).any())
-            return false;
+            soundFor[block.slot] = 0;
+        constexpr std::size_t WHOLE = 2; // the present one has only begun
+        if (!isGood || sound < WHOLE)
+            return std::nullopt;
+        if (sound < WHOLE + circle.count()) {
+            trust(block.slot, circle);
+            return BAD;
+        }
         beginning |= circle;
     }
     trust(block.slot, circle);
     if (!block.type.hasItsInputs(block)) // a source has failed since the first one began
         trust(block.slot, ALL);
-    return block.type.hasItsInputs(block);
+    return block.type.hasItsInputs(block) ? std::optional(GOOD) : std::nullopt;
 }
 
 } // namespace blocks

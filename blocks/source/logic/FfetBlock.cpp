@@ -84,8 +84,8 @@ struct Ffet {
     static void run(Run& run) {
         if (run.s.mode.actual != AUTO)
             run.d.out.status = manualStatus();
-        else if (hasItsInputs(run) || hearsGoodCircle(run))
-            run.d.out = {GOOD, nextValue(run.s.discOp, run.d)};
+        else if (const auto status = hasItsInputs(run) ? GOOD : statusInCircle(run))
+            run.d.out = {*status, nextValue(run.s.discOp, run.d)};
         else
             run.d.out.status = 0; // bad, for no particular reason
     }
