@@ -209,4 +209,31 @@ TEST(Circles, BeginWithWhatTheirContactsSayNow) {
     EXPECT_TRUE(plant.runs(0));
 }
 
+/// The valve's formula runs before its lock, which hears the formula, too.
+TEST(Circles, BeginWithoutWhatALockHasSaidBefore) {
+    Plant plant;
+    const u8 valve = plant.addFormula(MOTOR_LINE);
+    const u8 lock = plant.add(kStimeBlock, TIMER_TYPE, u8{3});
+    const u8 other = plant.addFormula("DO1 = and(DI1; DI1 = 0)");
+    plant.addMotor(valve);
+    plant.link(plant.contacts[START_FORWARD], valve, IN_D1);
+    plant.link(plant.contacts[DOOR], valve, IN_D2); // in the other rack
+    plant.link(lock, valve, IN_D3);
+    plant.link(plant.contacts[LEVEL], lock, IN_D1);
+    plant.link(other, lock, IN_D2);
+    plant.link(valve, other, IN_D1);
+    plant.run(5);
+    plant.silence(true, true);
+    plant.run(5);
+    plant.turn(LEVEL, true);
+    plant.turn(START_FORWARD, true);
+    plant.run(5);
+    plant.silence(true, false);
+    for (int i = 0; i < 12; ++i) {
+        plant.run();
+        EXPECT_FALSE(plant.runs(0)) << i;
+    }
+    EXPECT_TRUE(allGood(plant.outputs()));
+}
+
 } // namespace
