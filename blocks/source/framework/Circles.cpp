@@ -13,7 +13,7 @@
 #include <blocks/Inputs.h>
 
 #include <array>
-#include <utility>
+#include <optional>
 
 namespace blocks {
 
