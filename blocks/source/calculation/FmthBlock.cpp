@@ -159,10 +159,11 @@ void runProgram(const FmthBlock& fmth) {
     d.baux = d.lastGood.discreteLocals;
 }
 
-/// What a formula cannot compute when it comes back in Man stays as it was, and good.
-void stayWhereBad(auto& outputs, const auto& before) {
+/// What a formula cannot compute when it comes back in Man stays as it was, and good. So does what
+/// was off: a timer that locks it may have to hear first that another formula is back.
+void stayWhereBadOrOff(auto& outputs, const auto& before) {
     for (std::size_t i = 0; i < outputs.size(); ++i)
-        if (outputs[i].status < UNCERTAIN)
+        if (outputs[i].status < UNCERTAIN || before[i].value == 0)
             outputs[i] = {manualStatus(), before[i].value};
 }
 
@@ -214,8 +215,8 @@ struct Fmth {
         if (d.command == RUNNING)
             runProgram(run);
         if (run.s.mode.actual == MAN) {
-            stayWhereBad(d.out, out);
-            stayWhereBad(d.outD, outD);
+            stayWhereBadOrOff(d.out, out);
+            stayWhereBadOrOff(d.outD, outD);
         }
     }
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }

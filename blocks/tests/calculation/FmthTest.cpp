@@ -211,6 +211,15 @@ TEST(Fmth, ComesBackFromOutOfServiceWithWhatItComputesFromWhatIsThere) {
         EXPECT_EQ(fmth.at<FloatStatus>(OUT_1).status, first.status) << int{input};
         EXPECT_EQ(fmth.out(OUT_2), 30) << "it knows better";
     }
+
+    Formulas motor({"DO1 = DI1"});
+    motor.start(OOS);
+    motor.at<DiscreteStatus>(IN_D1) = {GOOD, 1};
+    motor.mode().target = AUTO;
+    for (const int on : {0, 1}) {
+        motor.execute();
+        EXPECT_EQ(motor.at<DiscreteStatus>(OUT_D1).value, on) << "what locks it has to hear of it";
+    }
 }
 
 TEST(Fmth, ALostLinkCountsWhileALineAsksForItsInput) {
