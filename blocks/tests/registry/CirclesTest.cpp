@@ -184,6 +184,22 @@ TEST(Circles, AreGoodAgainAfterAFailureAndElseAsIfNobodyTrustedThem) {
     }
 }
 
+/// While the other rack is silent, a contact that locks the motor goes on, and START is pressed.
+void expectNoStartAfterAFailure(Plant& plant, u8 lock) {
+    plant.run(5);
+    plant.silence(true, true);
+    plant.run(5);
+    plant.turn(START_FORWARD, true);
+    plant.turn(lock, true);
+    plant.run(5);
+    plant.silence(true, false);
+    for (int i = 0; i < 12; ++i) {
+        plant.run();
+        EXPECT_FALSE(plant.runs(0)) << i;
+    }
+    EXPECT_TRUE(allGood(plant.outputs()));
+}
+
 TEST(Circles, BeginWithWhatTheirContactsSayNow) {
     Plant plant;
     const u8 motor = plant.addFormula(MOTOR_LINE);
@@ -193,17 +209,7 @@ TEST(Circles, BeginWithWhatTheirContactsSayNow) {
     plant.link(guard, motor, IN_D2);
     plant.link(plant.contacts[DOOR], guard, IN_D1);
     plant.link(motor, guard, IN_D2);
-    plant.run(5);
-    plant.silence(true, true); // the door's module
-    plant.run(5);
-    plant.turn(START_FORWARD, true);
-    plant.turn(DOOR, true);
-    plant.run(5);
-    plant.silence(true, false);
-    for (int i = 0; i < 10; ++i) {
-        plant.run();
-        EXPECT_FALSE(plant.runs(0)) << i;
-    }
+    expectNoStartAfterAFailure(plant, DOOR);
     plant.turn(DOOR, false);
     plant.run(5);
     EXPECT_TRUE(plant.runs(0));
@@ -222,18 +228,7 @@ TEST(Circles, BeginWithoutWhatALockHasSaidBefore) {
     plant.link(plant.contacts[LEVEL], lock, IN_D1);
     plant.link(other, lock, IN_D2);
     plant.link(valve, other, IN_D1);
-    plant.run(5);
-    plant.silence(true, true);
-    plant.run(5);
-    plant.turn(LEVEL, true);
-    plant.turn(START_FORWARD, true);
-    plant.run(5);
-    plant.silence(true, false);
-    for (int i = 0; i < 12; ++i) {
-        plant.run();
-        EXPECT_FALSE(plant.runs(0)) << i;
-    }
-    EXPECT_TRUE(allGood(plant.outputs()));
+    expectNoStartAfterAFailure(plant, LEVEL);
 }
 
 } // namespace
