@@ -7,8 +7,8 @@ import unittest
 import test_broken_downloads as broken
 from examples import ExampleTest, section
 from plant import MOTOR, Trace, example
+from plant_edits import block, edited, without
 from relay import Relay
-from test_block_edits import block, edited, without
 
 
 def out_of_service(*tags):

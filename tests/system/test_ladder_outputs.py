@@ -21,7 +21,7 @@ from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import MOTOR, VALVE, Trace
-from test_block_edits import controller, transmitter, valve
+from plant_edits import controller, transmitter, valve
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
 # Both need a permit, which is always there; each version has it from another module.
