@@ -24,20 +24,20 @@ namespace {
 
 /// A trouble of either module shows on both.
 RedSyncStatus RedGetSyncStatus() {
-    const RedSyncStatus partners = RedRSO.ucSyncStatus;
+    const RedSyncStatus partners = partner.status.ucSyncStatus;
     const bool trouble =
         partners >= RedSyncStatus::RoleConflict && partners <= RedSyncStatus::UpdateFailed;
-    return trouble ? partners : RedLSO.ucSyncStatus;
+    return trouble ? partners : own.status.ucSyncStatus;
 }
 
 std::uint16_t serialNumberOf(RedundancyRole role) {
-    return static_cast<std::uint16_t>(RedLSO.ucRole == role   ? RedL.ulRedSN
-                                      : RedRSO.ucRole == role ? RedR.ulRedSN
-                                                              : 0);
+    return static_cast<std::uint16_t>(own.status.ucRole == role       ? own.identity.ulRedSN
+                                      : partner.status.ucRole == role ? partner.identity.ulRedSN
+                                                                      : 0);
 }
 
 IpAddress addressOf(RedundancyRole role, std::uint32_t interface) {
-    const Identity& identity = RedLSO.ucRole == role ? RedL : RedR;
+    const Identity& identity = (own.status.ucRole == role ? own : partner).identity;
     return interface < identity.aucIpAddr.size() ? identity.aucIpAddr[interface] : IpAddress{};
 }
 
@@ -63,20 +63,20 @@ public:
     }
     void macrocycleBegins() override { redund::macrocycleBegins(); }
     void ladderBlockHasExecuted() override { redund::ladderBlockHasExecuted(); }
-    RedundancyRole role() const override { return RedLSO.ucRole; }
+    RedundancyRole role() const override { return own.status.ucRole; }
     bool RedundDeviceIsStandAlone() const override { return localState() == STAND_ALONE; }
     bool RedIsCommunicatingWithPartner() const override {
         return redund::isSynchronised() || localState() == SYNCHRONIZING;
     }
-    std::uint32_t RedGetRemoteSerialNumber() const override { return RedR.ulRedSN; }
+    std::uint32_t RedGetRemoteSerialNumber() const override { return partner.identity.ulRedSN; }
     bool isPartnersAddress(const IpAddress& address) const override {
-        return std::ranges::count(RedR.aucIpAddr, address) > 0;
+        return std::ranges::count(partner.identity.aucIpAddr, address) > 0;
     }
 
     Readiness RedDeviceRoleIsPrimaryAndHasTheBus() const override {
         if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))
             return Readiness::ActiveWithBus;
-        const bool follows = localState() == SYNC_STANDBY && RedCL.uc1131DownloadComplete;
+        const bool follows = localState() == SYNC_STANDBY && own.analysis.uc1131DownloadComplete;
         return follows && canTakeOver() ? Readiness::SynchronisedStandby : Readiness::None;
     }
     bool hasMirroredSchedule() const override { return runsBlocks() && canTakeOver(); }
@@ -87,10 +87,10 @@ public:
             {serialNumberOf(ACTIVE_RED), addressOf(ACTIVE_RED, 0), 0, ucRedPrimaryWDG},
             {serialNumberOf(STANDBY_RED), addressOf(STANDBY_RED, 0), 0, ucRedSecondaryWDG},
         };
-        if (isActive() || RedRSO.ucRole == ACTIVE_RED) {
-            pair.primary.badConditions = (isActive() ? RedLSO : RedRSO).ucBadCondit;
+        if (isActive() || partner.status.ucRole == ACTIVE_RED) {
+            pair.primary.badConditions = (isActive() ? own : partner).status.ucBadCondit;
             pair.secondary.badConditions =
-                (RedRSO.ucRole == ACTIVE_RED ? RedLSO : RedRSO).ucBadCondit;
+                (partner.status.ucRole == ACTIVE_RED ? own : partner).status.ucBadCondit;
         }
         return pair;
     }
@@ -102,8 +102,8 @@ public:
         return Redundancy::RedGetTimeInMsToSync1131() + timeToMirrorDynamicData();
     }
     std::int32_t Red1131DifRef() const override { return l1131DifRef; }
-    void RedSetLS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
-    void RedSetFS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
+    void RedSetLS_TransferencePending() override { own.analysis.ucSetLS_FS_Transf = RED_TRUE; }
+    void RedSetFS_TransferencePending() override { own.analysis.ucSetLS_FS_Transf = RED_TRUE; }
     void RedSetStartOf1131Download() override { setDownloadComplete(false); }
     void RedSetEndOf1131Download() override {
         noteLadderDownload();
@@ -154,7 +154,7 @@ IpAddress RedGetSecondaryIpAddress(std::uint32_t interface) {
 }
 
 std::uint16_t RedGetLocalBadConditions() {
-    return RedLSO.ucBadCondit;
+    return own.status.ucBadCondit;
 }
 
 std::uint8_t RedGetNoSwitchOvers() {

@@ -61,7 +61,7 @@ TEST(MibTest, RedundancyCountersAreReset) {
 }
 
 TEST(MibTest, BadConditionsAreOneWord) {
-    redund::RedLSO.ucBadCondit = 0x0241;
+    redund::own.status.ucBadCondit = 0x0241;
     EXPECT_EQ(get({2, 13}), 0x0241u);
 }
 

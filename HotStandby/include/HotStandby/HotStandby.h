@@ -12,8 +12,9 @@
 //   commands/  what hosts ask of one module and both must do
 //   console/   prints and test options
 //
-// Each module describes itself in three records: RedL is its identity, RedCL its analysis of the
-// configuration, and RedLSO its status. RedR, RedCR and RedRSO are the partner's.
+// Each module describes itself in three records: its identity, its analysis of the configuration,
+// and its status. This module's are in `own`, and what it knows of its partner is in `partner`
+// (state/Records.h).
 //
 // The subsystems below ask through <Redund/Redundancy.h>, and so does the start-up.
 #pragma once

@@ -38,7 +38,7 @@ public:
     /// vain is owed to its partner.
     bool forward(Bytes request) {
         constexpr std::int32_t ANSWER_LIMIT = 500; // ms
-        if (RedCL.ucCAPhase == PHASE_INITIAL || _waits || _slot.full() ||
+        if (own.analysis.ucCAPhase == PHASE_INITIAL || _waits || _slot.full() ||
             request.size() >= MAX_PAYLOAD) {
             owedWrites.take(unsentWrites);
             return false;
@@ -125,7 +125,9 @@ std::uint32_t appliedSettings; ///< the CRC of those with which the slave runs
 
 class PairedControls final : public ModbusControls {
 public:
-    bool hasPresentData() const override { return isActive() || RedCL.ucCAPhase != PHASE_INITIAL; }
+    bool hasPresentData() const override {
+        return isActive() || own.analysis.ucCAPhase != PHASE_INITIAL;
+    }
     bool RedundDeviceIsSynchronized() const override { return redund::isSynchronised(); }
     bool RedundSendModbusForwardWrite(Bytes request) override { return tcp.forward(request); }
     bool RedSerialForwardWrite(Bytes frame) override { return serial.forward(frame); }
@@ -137,7 +139,7 @@ public:
         if (length == 0)
             return;
         awaitsTraffic = false;
-        RedLSO.ucModbusBadComm = RED_FALSE;
+        own.status.ucModbusBadComm = RED_FALSE;
         setBadCondition(BAD_MODBUS, false);
     }
     void RedCheckSlaveTCPCommunication() override {
@@ -156,10 +158,12 @@ public:
     bool RedIfLocalStateNotActive() const override { return !isActive(); }
     /// 0 is for a module that has applied nothing since its start.
     void RedIncrementLocalOnApply_Rev() override {
-        if (++RedCL.ucOnApplyRev == 0)
-            ++RedCL.ucOnApplyRev;
+        if (++own.analysis.ucOnApplyRev == 0)
+            ++own.analysis.ucOnApplyRev;
     }
-    void RedUpdateLocalOnApply_Rev() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
+    void RedUpdateLocalOnApply_Rev() override {
+        own.analysis.ucOnApplyRev = partner.analysis.ucOnApplyRev;
+    }
     void RedResetModbusControlsAfterOnApply() override {
         appliedSettings = blocks::crcOfModbusSettings();
         ucWriteMbcfOnApply += !isActive();
@@ -171,8 +175,8 @@ public:
     /// After an update of the firmware only the block tells that there was a slave.
     PowerUpApply RedIsPowerUpOnApplyNecessary() const override {
         const bool hadSlave = ucRedAlreadyHadOnApply || blocks::ucMBCFBlkPos != 0;
-        if (hadSlave && localState() == SYNC_ACTIVE && RedCL.ucOnApplyRev == 0 &&
-            RedCR.ucOnApplyRev == 0)
+        if (hadSlave && localState() == SYNC_ACTIVE && own.analysis.ucOnApplyRev == 0 &&
+            partner.analysis.ucOnApplyRev == 0)
             return PowerUpApply::Necessary;
         if (redund::isSynchronised())
             return PowerUpApply::ComesFromPartner;
@@ -220,7 +224,7 @@ void followPartnersApply() {
     ucRedCheckCommSby = settings->checkCommStandBy; // a mirrored block tells nobody of its writes
     if (localState() != SYNC_STANDBY)
         return;
-    if (RedCL.ucOnApplyRev != RedCR.ucOnApplyRev)
+    if (own.analysis.ucOnApplyRev != partner.analysis.ucOnApplyRev)
         sincePartnersApply.start();
     else if (sincePartnersApply.timeout(BLOCKS_LAG) ||
              blocks::crcOfModbusSettings() == appliedSettings)
@@ -241,13 +245,15 @@ void RedCheckSlaveModbus() {
 void logModbusControls() {
     const auto shown = [](bool flag) { return flag ? RED_TRUE : RED_FALSE; };
     UdpLogMsg(" ModbusTCPConn = %d ", 0);
-    UdpLogMsg(" ModbusBadComm  L=%d  R=%d ", RedLSO.ucModbusBadComm, RedRSO.ucModbusBadComm);
+    UdpLogMsg(" ModbusBadComm  L=%d  R=%d ", own.status.ucModbusBadComm,
+              partner.status.ucModbusBadComm);
     UdpLogMsg(" WriteMbcfOnApply = %d MBCFBlkPos = %d  ", ucWriteMbcfOnApply, blocks::ucMBCFBlkPos);
     UdpLogMsg(" ModTasksCreated = %d  RedAlreadyHadOnApply = %d ",
               shown(CBlockManager::threadsCreated()), shown(ucRedAlreadyHadOnApply));
     UdpLogMsg(" UsSerial = %d UsTCP = %d ", shown(ucRedUsingSerial), shown(ucRedUsingTCP));
     UdpLogMsg(" RedModMaster = %d  RedCheckCommSby = %d ", 0, ucRedCheckCommSby);
-    UdpLogMsg(" OnApply_Rev  L=%d  R=%d ", RedCL.ucOnApplyRev, RedCR.ucOnApplyRev);
+    UdpLogMsg(" OnApply_Rev  L=%d  R=%d ", own.analysis.ucOnApplyRev,
+              partner.analysis.ucOnApplyRev);
 }
 
 } // namespace redund

@@ -102,7 +102,7 @@ void setAssignment(ByteReader in) {
     const auto assignment = in.take<Assignment>();
     if (!in.good())
         return;
-    if (RedLSO.ucRole == NO_ROLE)
+    if (own.status.ucRole == NO_ROLE)
         trace(DBG_HSE_CMDS, " *** Rec. Command in NotDef ***  ");
     RedundDisableCheckOfConfiguration();
     trace(DBG_HSE_CMDS, " [SyncCommandControl] recv. CMD_SET_ASSIGN_REQ  ");

@@ -249,7 +249,7 @@ void askForOption(std::uint8_t option, std::uint8_t debugSwitch) {
 void RedDebug_2() {
     const std::uint8_t option = std::exchange(pendingOption, 0);
     if (option >= FOR_THE_PARTNER)
-        RedCL.ucDebugRequest = option;
+        own.analysis.ucDebugRequest = option;
     else if (option != 0)
         runOption(option);
 }

@@ -30,7 +30,8 @@ int shown(bool flag) {
 }
 
 void logIdentity() {
-    UdpLogMsg(" SN%u  IP1: %s  ", RedL.ulRedSN, bsp::dotted(RedL.aucIpAddr[0]).c_str());
+    UdpLogMsg(" SN%u  IP1: %s  ", own.identity.ulRedSN,
+              bsp::dotted(own.identity.aucIpAddr[0]).c_str());
 }
 
 void logItemsReceived() {
@@ -145,7 +146,7 @@ void UpdateLog_RedModbus() {
 void UpdateLog_RDSM() {
     const Statistics::States& states = statistics.states;
     logHeading(" RED RDSM ");
-    UdpLogMsg(" RoleL     : %3d   RedStateL    : %3d ", RedLSO.ucRole, localState());
+    UdpLogMsg(" RoleL     : %3d   RedStateL    : %3d ", own.status.ucRole, localState());
     UdpLogMsg(" Alones    : %3d   SwitchOvers  : %3d ", states.ucCntAlone, states.ucCntSwitchOver);
     UdpLogMsg(" Eth1Bad   : %3d   ", statistics.badConditions.ucCntEthBadCond[0]);
     UdpLogMsg(" Eth2Bad   : %3d   ", statistics.badConditions.ucCntEthBadCond[1]);
@@ -154,16 +155,17 @@ void UpdateLog_RDSM() {
     UdpLogMsg(" uiSyncTimeout: %7d ", uiSyncTimeout);
     UdpLogMsg(" ucInitialStateGone: %7d ", shown(ucInitialStateGone));
     UdpLogMsg(" RedRSO.ucRedState: %7d ", partnerState());
-    UdpLogMsg(" RedRSO.ucRole: %7d ", RedRSO.ucRole);
+    UdpLogMsg(" RedRSO.ucRole: %7d ", partner.status.ucRole);
 }
 
 void UpdateLog_ConfigAnalysis() {
     logHeading(" RED Config Analysis ");
-    UdpLogMsg(" App         L: %3d  R: %3d ", RedCL.ucApp, RedCR.ucApp);
-    UdpLogMsg(" ServConf    L: %3d  R: %3d ", RedCL.ucServConf, RedCR.ucServConf);
-    UdpLogMsg(" ConfConcl   L: %3d  R: %3d ", RedCL.ucConfConclusion, RedCR.ucConfConclusion);
-    UdpLogMsg(" 1131Config  L: %3d  R: %3d ", RedCL.uc1131DownloadComplete,
-              RedCR.uc1131DownloadComplete);
+    UdpLogMsg(" App         L: %3d  R: %3d ", own.analysis.ucApp, partner.analysis.ucApp);
+    UdpLogMsg(" ServConf    L: %3d  R: %3d ", own.analysis.ucServConf, partner.analysis.ucServConf);
+    UdpLogMsg(" ConfConcl   L: %3d  R: %3d ", own.analysis.ucConfConclusion,
+              partner.analysis.ucConfConclusion);
+    UdpLogMsg(" 1131Config  L: %3d  R: %3d ", own.analysis.uc1131DownloadComplete,
+              partner.analysis.uc1131DownloadComplete);
     const Copy blocks = copyOf(RED_FB_CONFIG), schedule = copyOf(RED_FB_SCHEDULE);
     const bool rebuilds = blocks == Copy::Arriving || schedule == Copy::Arriving;
     UdpLogMsg(" AllDBs_Sync  : %3d  FBConnectingEnd : %d ", shown(canTakeOver()),
@@ -177,8 +179,8 @@ void UpdateLog_ConfigAnalysis() {
 
 void UpdateLog_BadCond() {
     const auto line = [](const char* name, auto value) {
-        UdpLogMsg(" %-20s| %.3d       | %.3d      ", name, std::invoke(value, RedLSO),
-                  std::invoke(value, RedRSO));
+        UdpLogMsg(" %-20s| %.3d       | %.3d      ", name, std::invoke(value, own.status),
+                  std::invoke(value, partner.status));
     };
     logHeading(" ------------------|-Local ------|-Remote --- ");
     line("ucBestCond", &StatusObject::ucBestCond);
@@ -196,9 +198,9 @@ void UpdateLog_BadCond() {
 void logLiveLists() {
     logSeparator();
     UdpLogMsg(" N. of devices in Live lists (Local and Remote) ");
-    for (std::size_t i = 0; i < RedLSO.ucNoDevLiveListH1.size(); ++i)
-        UdpLogMsg("LiveList %zu   L=%d  R=%d  ", i + 1, RedLSO.ucNoDevLiveListH1[i],
-                  RedRSO.ucNoDevLiveListH1[i]);
+    for (std::size_t i = 0; i < own.status.ucNoDevLiveListH1.size(); ++i)
+        UdpLogMsg("LiveList %zu   L=%d  R=%d  ", i + 1, own.status.ucNoDevLiveListH1[i],
+                  partner.status.ucNoDevLiveListH1[i]);
     logSeparator();
 }
 

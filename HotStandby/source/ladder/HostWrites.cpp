@@ -161,7 +161,7 @@ void noteHostsWrite(const Datum& datum) {
         owedWrites.add(datum); // the older value is on its way, and may be the last to arrive
     if (localState() == SYNC_ACTIVE)
         unsentWrites.add(datum);
-    else if (isActive() && RedCL.ucCAPhase == PHASE_ANALYSIS)
+    else if (isActive() && own.analysis.ucCAPhase == PHASE_ANALYSIS)
         owedWrites.add(datum);
 }
 
@@ -211,7 +211,7 @@ void sendOwedWrite() {
 bool forwardWrite(const Write1131& write) {
     constexpr int TRIES = 10;
     constexpr std::uint32_t PAUSE = 5; // ms
-    if (RedCL.ucCAPhase == PHASE_INITIAL || standbyLacksProgram())
+    if (own.analysis.ucCAPhase == PHASE_INITIAL || standbyLacksProgram())
         return false;
     for (int i = 0; i < TRIES && s1131CMDQueueTx.full(); ++i)
         RTOS_Sleep(PAUSE);

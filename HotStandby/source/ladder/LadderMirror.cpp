@@ -135,15 +135,15 @@ void sendDataOverSerial() {
 }
 
 bool Red1131ConfigMustBeTransferred() {
-    return RedCL.uc1131DownloadComplete && localState() == UPDATING_SECONDARY &&
-           is1131Application(RedCL.ucApp);
+    return own.analysis.uc1131DownloadComplete && localState() == UPDATING_SECONDARY &&
+           is1131Application(own.analysis.ucApp);
 }
 
 void sendConfiguration() {
     if (uc1131Service == 0 || sDBDin1131QueueTx.full() || !sendSegment(uc1131Service) ||
         serviceUnderWay != 0)
         return;
-    RedCL.ucServConf = RedCL.ucApp;
+    own.analysis.ucServConf = own.analysis.ucApp;
     uc1131Service = 0;
     trace(DBG_1131, " uc1131Service = RED_NONE ");
 }
@@ -166,7 +166,7 @@ bool is1131TransferInProgress() {
 }
 
 void RedRestart1131ConfigService(std::uint8_t application) {
-    if (RedCL.ucServConf != 0)
+    if (own.analysis.ucServConf != 0)
         return;
     uc1131Service = is1131Application(application) ? serviceOf1131(application) : 0;
     abandonImage();
@@ -176,7 +176,7 @@ void RedTransfer1131Config() {
     if (!isActive())
         return;
     // The tool has gone in the middle of a download, or the redundancy's memory is newer than it.
-    if (!RedCL.uc1131DownloadComplete && ladder::isDownloadSettled())
+    if (!own.analysis.uc1131DownloadComplete && ladder::isDownloadSettled())
         setDownloadComplete(true);
     abandonStrandedData();
     sendDataOverSerial();
@@ -188,8 +188,8 @@ void RedTransfer1131Config() {
 /// A partner that has found a difference waits for the line to be free.
 bool isMirroringDynamicData() {
     return isActive() && (localState() == SYNCHRONIZING || localState() == SYNC_ACTIVE) &&
-           ladderLayoutIsEqual() && RedCL.uc1131DownloadComplete &&
-           (RedCR.ucConfConclusion != CONF_DIFFERENT || is1131TransferInProgress());
+           ladderLayoutIsEqual() && own.analysis.uc1131DownloadComplete &&
+           (partner.analysis.ucConfConclusion != CONF_DIFFERENT || is1131TransferInProgress());
 }
 
 bool mirrorDynamicData() {
@@ -251,7 +251,7 @@ bool ladderImageMustGoFirst() {
 }
 
 void setDownloadComplete(bool complete) {
-    RedCL.uc1131DownloadComplete = complete ? RED_TRUE : RED_FALSE;
+    own.analysis.uc1131DownloadComplete = complete ? RED_TRUE : RED_FALSE;
     if (complete)
         trace(DBG_RDSM_EVS, " [RDSM_EVS] ** EndOf1131Download ** ");
 }

@@ -21,7 +21,7 @@ namespace {
 template <std::size_t Size>
 using Reserved = const std::array<std::uint8_t, Size>;
 
-void identityFields(const Description& of, auto each) {
+void identityFields(const Side& of, auto each) {
     const auto& [identity, analysis, status] = of;
     each(Reserved<1>{}, status.ucRole, status.ucSyncStatus, Reserved<4>{}, status.ucRedState,
          analysis.ucCAPhase, identity.ulDevType, identity.ucRdsmVersion, identity.ulRedSN,
@@ -29,7 +29,7 @@ void identityFields(const Description& of, auto each) {
          identity.ulIcRes2, identity.ucPast, Reserved<16>{});
 }
 
-void analysisFields(const Description& of, auto each) {
+void analysisFields(const Side& of, auto each) {
     const auto& [identity, analysis, status] = of;
     each(analysis.ucCAKind, analysis.ulCAId, status.ucRedState, analysis.ucCAPhase,
          status.ucSyncStatus, analysis.ucApp, status.silentMedia, Reserved<1>{}, analysis.ulAppCrc,
@@ -39,7 +39,7 @@ void analysisFields(const Description& of, auto each) {
          analysis.ucDebugRequest, Reserved<17>{});
 }
 
-void withFields(std::uint8_t service, const Description& of, auto each) {
+void withFields(std::uint8_t service, const Side& of, auto each) {
     if (service == DIAG_IDENTITY)
         identityFields(of, each);
     else if (service == DIAG_ANALYSIS)
@@ -61,30 +61,28 @@ void take(ByteReader& in, T& field) {
 
 // --- treatment -----------------------------------------------------------------------------------
 
-const Description OWN{RedL, RedCL, RedLSO};
-const Description PARTNERS{RedR, RedCR, RedRSO};
-
 /// A module without a role gives no answer: the partner would take that for the end of the initial
 /// check, and send no more identities.
 void treatAnalysis() {
-    if (RedCL.ucCAPhase == PHASE_INITIAL)
+    if (own.analysis.ucCAPhase == PHASE_INITIAL)
         return;
     ucInitialStateGone = true;
     // Its last identity may be of the time before it had solved its role.
-    if (RedRSO.ucRole == NO_ROLE)
-        RedRSO.ucRole = RedCR.ucCAKind == CA_CONFIRMATION ? ACTIVE_RED : STANDBY_RED;
-    if (isStandby() && RedCR.ucCAKind == CA_CONFIRMATION)
+    if (partner.status.ucRole == NO_ROLE)
+        partner.status.ucRole =
+            partner.analysis.ucCAKind == CA_CONFIRMATION ? ACTIVE_RED : STANDBY_RED;
+    if (isStandby() && partner.analysis.ucCAKind == CA_CONFIRMATION)
         leaveBusToActive();
     treatConfigurationAnalysis();
     ucRed_LastStateRCA = partnerState();
-    runPartnersOption(std::exchange(RedCR.ucDebugRequest, 0));
+    runPartnersOption(std::exchange(partner.analysis.ucDebugRequest, 0));
 }
 
 /// A count that rises from 0 shows only when it has come twice in a row.
 void debounceLiveLists() {
     static std::array<std::uint8_t, 4> remembered;
     for (std::size_t port = 0; port < remembered.size(); ++port)
-        if (std::uint8_t& count = RedRSO.ucNoDevLiveListH1[port];
+        if (std::uint8_t& count = partner.status.ucNoDevLiveListH1[port];
             std::exchange(remembered[port], count) == 0)
             count = 0;
 }
@@ -95,7 +93,7 @@ void treatStatus() {
 }
 
 void treat(const RedSyncFrame& frame) {
-    if (!unpackDiag(frame, PARTNERS))
+    if (!unpackDiag(frame, partner))
         return;
     if (frame.ucService == DIAG_IDENTITY)
         RedInitialCheckStateMachine();
@@ -108,7 +106,7 @@ void treat(const RedSyncFrame& frame) {
 
 } // namespace
 
-RedSyncFrame packDiag(DiagService service, const Description& from) {
+RedSyncFrame packDiag(DiagService service, const Side& from) {
     RedSyncFrame frame;
     withFields(service, from, [&]<typename... T>(const T&... fields) {
         frame = {FrameClass::Diag, service, OnWire<T>(fields)...};
@@ -116,7 +114,7 @@ RedSyncFrame packDiag(DiagService service, const Description& from) {
     return frame;
 }
 
-bool unpackDiag(const RedSyncFrame& frame, const Description& into) {
+bool unpackDiag(const RedSyncFrame& frame, const Side& into) {
     bool complete = false;
     withFields(frame.ucService, into, [&](auto&&... fields) {
         ByteReader in(frame.payload());
@@ -130,18 +128,19 @@ bool unpackDiag(const RedSyncFrame& frame, const Description& into) {
 void PackRedDIMsgs(DiagService service) {
     if (sDIAGQueueTx.full())
         return;
-    const bool indication = RedCL.ucCAKind == CA_INDICATION;
+    const bool indication = own.analysis.ucCAKind == CA_INDICATION;
     if (service == DIAG_ANALYSIS && indication)
-        ++RedCL.ulCAId;
-    sDIAGQueueTx.put(packDiag(service, OWN));
+        ++own.analysis.ulCAId;
+    sDIAGQueueTx.put(packDiag(service, own));
     if (service != DIAG_ANALYSIS)
         return;
-    RedCL.ucDebugRequest = 0;
+    own.analysis.ucDebugRequest = 0;
     ucCA_Pending = false;
-    trace(DBG_CA, " Pack CA %s Id:%u   App:%d ", indication ? "Ind" : "Cnf", RedCL.ulCAId,
-          RedCL.ucApp);
+    trace(DBG_CA, " Pack CA %s Id:%u   App:%d ", indication ? "Ind" : "Cnf", own.analysis.ulCAId,
+          own.analysis.ucApp);
     if (indication)
-        trace(DBG_CA, " Pack CA Ind Id:%u   RedCL.ucServConf:%d ", RedCL.ulCAId, RedCL.ucServConf);
+        trace(DBG_CA, " Pack CA Ind Id:%u   RedCL.ucServConf:%d ", own.analysis.ulCAId,
+              own.analysis.ucServConf);
 }
 
 void DiagServicesTreatment() {

@@ -62,9 +62,9 @@ void use(SyncMedium medium) {
 bool works(SyncMedium medium) {
     if (medium == SYNC_PATH_SERIAL)
         return !serialCableHasFailed();
-    const bool partnerHearsNothing = RedRSO.silentMedia >> medium & 1;
-    const Ethernet& own = ethernet[medium];
-    return own.validated && own.sends && !own.silent() && !partnerHearsNothing;
+    const bool partnerHearsNothing = partner.status.silentMedia >> medium & 1;
+    const Ethernet& link = ethernet[medium];
+    return link.validated && link.sends && !link.silent() && !partnerHearsNothing;
 }
 
 bool isTrusted(SyncMedium medium) {
@@ -89,28 +89,28 @@ std::uint32_t number(const IpAddress& address) {
 }
 
 void takePartnersAddress(SyncMedium medium) {
-    Ethernet& own = ethernet[medium];
-    const IpAddress address = RedR.aucIpAddr[medium];
+    Ethernet& link = ethernet[medium];
+    const IpAddress address = partner.identity.aucIpAddr[medium];
     const int port = medium + 1;
-    own.validated = false;
-    if (address == RedL.aucIpAddr[medium])
+    link.validated = false;
+    if (address == own.identity.aucIpAddr[medium])
         return UdpLogMsg("Warning!!!! Remote IP is equal Local IP%d = %08X", port, number(address));
-    if (address != own.partner)
-        UdpLogMsg("UpdateSyncPathRemoteIPs: oldIP%d=%08X, newIP%d=%08X", port, number(own.partner),
+    if (address != link.partner)
+        UdpLogMsg("UpdateSyncPathRemoteIPs: oldIP%d=%08X, newIP%d=%08X", port, number(link.partner),
                   port, number(address));
-    own.partner = address;
+    link.partner = address;
     openMedia->setPartner(medium, address);
-    own.validated = address != IpAddress{};
-    if (!own.validated)
+    link.validated = address != IpAddress{};
+    if (!link.validated)
         UdpLogMsg("Warning!!!! Remote IP%d null", port);
 }
 
 /// A port that stays down fails every idle frame: once in the log is enough.
 void noteSending(SyncMedium medium, bool sent) {
-    Ethernet& own = ethernet[medium];
+    Ethernet& link = ethernet[medium];
     const bool wasTrusted = isTrusted(medium);
-    own.sends = sent;
-    (sent ? own.lastSent : own.lastFailed).start();
+    link.sends = sent;
+    (sent ? link.lastSent : link.lastFailed).start();
     if (!sent && wasTrusted && bestMedium() == SYNC_PATH_SERIAL)
         recordEvent("R: sendtoerror ForceSerial");
 }

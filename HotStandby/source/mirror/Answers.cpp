@@ -22,39 +22,42 @@ bool versionsDiffer = false;
 
 /// From an application that was equal the partner goes on to the next one.
 void notePartnersStep() {
-    const bool linksDiffer = answered == RED_MVC_LINK_OBJ && RedCL.ulMvcCrc != RedCR.ulMvcCrc;
-    if (answered != RED_NONE && RedCR.ucApp == answered + 1 && !linksDiffer)
+    const bool linksDiffer =
+        answered == RED_MVC_LINK_OBJ && own.analysis.ulMvcCrc != partner.analysis.ulMvcCrc;
+    if (answered != RED_NONE && partner.analysis.ucApp == answered + 1 && !linksDiffer)
         noteEqual();
 }
 
 void compareSilentGroups() {
     if (!maySendSilently())
         return;
-    versionsDiffer = RedCL.ulLvnCrc != RedCR.ulLvnCrc;
-    ucMVC_Pending = RedCL.ulMvcCrc != RedCR.ulMvcCrc;
+    versionsDiffer = own.analysis.ulLvnCrc != partner.analysis.ulLvnCrc;
+    ucMVC_Pending = own.analysis.ulMvcCrc != partner.analysis.ulMvcCrc;
 }
 
 /// Puts the application's CRC into this module's record. False when it must not be compared yet:
 /// the last application would make the partner complete.
 bool fillAnswer() {
-    if (awaitsComparisonOfLadder(RedCL.ucApp))
+    if (awaitsComparisonOfLadder(own.analysis.ucApp))
         return false;
-    const bool completes = RedCL.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
+    const bool completes = own.analysis.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
     return RedGetAppInfo() && !(completes && hasChangedSinceCompared());
 }
 
 void answer() {
-    RedCL.ucApp = RedCR.ucApp;
-    RedCL.ulCAId = RedCR.ulCAId;
-    const bool ready = RedCR.ucConfConclusion == CONF_DIFFERENT && !dataSeg.inProgress() &&
-                       !is1131TransferInProgress();
-    RedCL.ucConfConclusion = ready ? CONF_READY_TO_UPDATE : RedCR.ucConfConclusion;
-    if (RedCL.ucConfConclusion != CONF_NOT_READY && !fillAnswer()) {
-        RedCL.ucConfConclusion = CONF_NOT_READY;
-        trace(DBG_CA, " !!! Rec CA Ind - RedGetAppInfo not ready App: %d ", RedCL.ucApp);
+    own.analysis.ucApp = partner.analysis.ucApp;
+    own.analysis.ulCAId = partner.analysis.ulCAId;
+    const bool ready = partner.analysis.ucConfConclusion == CONF_DIFFERENT &&
+                       !dataSeg.inProgress() && !is1131TransferInProgress();
+    own.analysis.ucConfConclusion =
+        ready ? CONF_READY_TO_UPDATE : partner.analysis.ucConfConclusion;
+    if (own.analysis.ucConfConclusion != CONF_NOT_READY && !fillAnswer()) {
+        own.analysis.ucConfConclusion = CONF_NOT_READY;
+        trace(DBG_CA, " !!! Rec CA Ind - RedGetAppInfo not ready App: %d ", own.analysis.ucApp);
     }
-    answered = RedCL.ucConfConclusion == CONF_NOT_READY ? std::uint8_t{RED_NONE} : RedCL.ucApp;
-    if (RedCL.ucApp == RED_MVC_LINK_OBJ)
+    answered = own.analysis.ucConfConclusion == CONF_NOT_READY ? std::uint8_t{RED_NONE}
+                                                               : own.analysis.ucApp;
+    if (own.analysis.ucApp == RED_MVC_LINK_OBJ)
         compareSilentGroups();
     ucCA_Pending = true;
 }
@@ -70,19 +73,20 @@ void endRound() {
 void RedGoToStateUpdatingSecondary() {
     stopSending();
     beginTransfer(UPDATING_SECONDARY);
-    if (RedCL.ucApp == RED_FB_CONFIG) {
+    if (own.analysis.ucApp == RED_FB_CONFIG) {
         ucConFinished = FullCopy::UnderWay;
         TransfAppInit(TransferPhase::List);
     }
-    if (is1131Application(RedCL.ucApp))
-        RedRestart1131ConfigService(RedCL.ucApp);
+    if (is1131Application(own.analysis.ucApp))
+        RedRestart1131ConfigService(own.analysis.ucApp);
     logTransfer("UPDATING_SECONDARY");
 }
 
 void followPartner() {
-    const Conclusion conclusion = RedCL.ucConfConclusion;
+    const Conclusion conclusion = own.analysis.ucConfConclusion;
     if (localState() == UPDATING_SECONDARY) {
-        if (RedCL.ucServConf != RED_NONE && RedCL.ucServConf == RedCR.ucServConf)
+        if (own.analysis.ucServConf != RED_NONE &&
+            own.analysis.ucServConf == partner.analysis.ucServConf)
             endTransfer("UPDATING_SECONDARY");
     } else if (localState() == SYNCHRONIZING && !standbyLacksProgram() &&
                partnerHasEntered(SYNC_STANDBY)) {
@@ -93,7 +97,7 @@ void followPartner() {
     } else if (isComparing() && partnerHasEntered(MAINTENANCE)) {
         noteFollowed();
         RedGoToStateUpdatingSecondary();
-    } else if (isComparing() && RedCL.ucApp == RED_1131_LAST &&
+    } else if (isComparing() && own.analysis.ucApp == RED_1131_LAST &&
                (conclusion == CONF_EQUAL || conclusion == CONF_NOT_READY)) {
         endRound();
     }

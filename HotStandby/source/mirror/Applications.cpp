@@ -80,7 +80,7 @@ Information scheduleInformation(std::uint8_t) {
 }
 /// A ladder whose next download is under way must not be taken for none.
 Information ladderInformation(std::uint8_t application) {
-    if (RedCL.uc1131DownloadComplete)
+    if (own.analysis.uc1131DownloadComplete)
         return RedCalculateCrcOver1131Config(application);
     return isActive() && ladder::hasProgram() ? std::nullopt : Information(0);
 }
@@ -143,7 +143,7 @@ bool standbyLacksProgram() {
 }
 
 void forgetComparison() {
-    const bool isCopy = RedL.ucLastRole == STANDBY_RED;
+    const bool isCopy = own.identity.ucLastRole == STANDBY_RED;
     for (Copy& copy : copies)
         copy = isCopy && isHalfThere(copy) ? Copy::Torn : Copy::Unknown;
     compared = {};
@@ -152,17 +152,18 @@ void forgetComparison() {
 }
 
 void noteEqual() {
-    if (!isMirrored(RedCL.ucApp))
+    if (!isMirrored(own.analysis.ucApp))
         return;
-    copyAt(RedCL.ucApp) = Copy::Equal;
-    if (RedCL.ucApp < compared.size())
-        compared[RedCL.ucApp] = RedCL.ucApp == RED_MVC_LINK_OBJ ? RedCL.ulMvcCrc : RedCL.ulAppCrc;
+    copyAt(own.analysis.ucApp) = Copy::Equal;
+    if (own.analysis.ucApp < compared.size())
+        compared[own.analysis.ucApp] =
+            own.analysis.ucApp == RED_MVC_LINK_OBJ ? own.analysis.ulMvcCrc : own.analysis.ulAppCrc;
 }
 
 void noteNotCompared() {
-    if (!isMirrored(RedCL.ucApp) || allEqual() || !isOfOneTime(copyAt(RedCL.ucApp)))
+    if (!isMirrored(own.analysis.ucApp) || allEqual() || !isOfOneTime(copyAt(own.analysis.ucApp)))
         return;
-    copyAt(RedCL.ucApp) = canTakeOver() ? Copy::Outdated : Copy::Unknown;
+    copyAt(own.analysis.ucApp) = canTakeOver() ? Copy::Outdated : Copy::Unknown;
 }
 
 void noteNewRound() {
@@ -182,20 +183,21 @@ void noteNewLadder() {
 /// already found equal stays so; in a synchronised pair that may have been before the download. A
 /// transfer that was agreed on before a download of the ladder brings nothing of that.
 void noteTransfer() {
-    if (!isMirrored(RedCL.ucApp) || (isActive() && awaitsComparisonOfLadder(RedCL.ucApp)))
+    if (!isMirrored(own.analysis.ucApp) ||
+        (isActive() && awaitsComparisonOfLadder(own.analysis.ucApp)))
         return;
-    if (RedCL.ulAppCrc != RedCR.ulAppCrc) {
+    if (own.analysis.ulAppCrc != partner.analysis.ulAppCrc) {
         std::ranges::replace(copies, Copy::Outdated, Copy::Torn);
-        for (Copy& copy : familyOf(RedCL.ucApp))
+        for (Copy& copy : familyOf(own.analysis.ucApp))
             if (isSynchronised() || !isEqual(copy))
                 copy = Copy::Torn;
     }
-    copyAt(RedCL.ucApp) = Copy::Arriving;
+    copyAt(own.analysis.ucApp) = Copy::Arriving;
 }
 
 void noteBrokenTransfer() {
-    if (isMirrored(RedCL.ucApp))
-        copyAt(RedCL.ucApp) = Copy::Torn;
+    if (isMirrored(own.analysis.ucApp))
+        copyAt(own.analysis.ucApp) = Copy::Torn;
 }
 
 // --- information ---------------------------------------------------------------------------------
@@ -206,15 +208,15 @@ Information informationOf(std::uint8_t application) {
 
 /// The links' CRC goes with the record of every application.
 bool RedGetAppInfo() {
-    const Information crc = informationOf(RedCL.ucApp);
-    if (RedCL.ucApp == RED_MVC_LINK_OBJ) {
-        RedCL.ulLvnCrc = crcOf(Group::Versions);
-        RedCL.ulMvcCrc = *crc;
-        RedCL.ulAppCrc = 0;
+    const Information crc = informationOf(own.analysis.ucApp);
+    if (own.analysis.ucApp == RED_MVC_LINK_OBJ) {
+        own.analysis.ulLvnCrc = crcOf(Group::Versions);
+        own.analysis.ulMvcCrc = *crc;
+        own.analysis.ulAppCrc = 0;
     } else {
-        RedCL.ulAppCrc = crc.value_or(0);
+        own.analysis.ulAppCrc = crc.value_or(0);
     }
-    return crc && RedCL.ucApp <= FAKE_APP;
+    return crc && own.analysis.ucApp <= FAKE_APP;
 }
 
 bool hasChangedSinceCompared() {
@@ -236,17 +238,18 @@ std::uint32_t sumOfConfiguration() {
 }
 
 void logTransfer(const char* state) {
-    ApplicationRow& row = rowOf(RedCL.ucApp);
+    ApplicationRow& row = rowOf(own.analysis.ucApp);
     if (!row.name)
         return;
     ++row.transfers;
     if (row.numbered)
-        trace(DBG_RDSM_EVS, "=>%s App %d:%s%s No %7d", state, RedCL.ucApp,
-              RedCL.ucApp == IO_S ? " " : "", row.name, row.transfers);
+        trace(DBG_RDSM_EVS, "=>%s App %d:%s%s No %7d", state, own.analysis.ucApp,
+              own.analysis.ucApp == IO_S ? " " : "", row.name, row.transfers);
     else
         trace(DBG_RDSM_EVS, "=>%s App:%s No %7d", state, row.name, row.transfers);
     if (isOn(row.showsCrcs))
-        is1131Application(RedCL.ucApp) ? UpdateLog_CRC_1131() : UpdateLog_CRC(RedCL.ucApp);
+        is1131Application(own.analysis.ucApp) ? UpdateLog_CRC_1131()
+                                              : UpdateLog_CRC(own.analysis.ucApp);
 }
 
 } // namespace redund

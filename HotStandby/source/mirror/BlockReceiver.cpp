@@ -27,7 +27,7 @@ bool variablesAreTorn = false;  ///< a part of the last series was lost
 std::uint32_t variablesCrc = 0; ///< of those of the series that have arrived
 
 bool awaitsFullCopy() {
-    return localState() == MAINTENANCE && RedCL.ucApp == RED_FB_CONFIG;
+    return localState() == MAINTENANCE && own.analysis.ucApp == RED_FB_CONFIG;
 }
 
 /// None for a slot or type that cannot be. Whether the areas were there is the reader's to say.

@@ -9,7 +9,7 @@
 
 namespace redund {
 
-/// The STANDBY's indication has arrived in RedCR, or the ACTIVE's confirmation.
+/// The STANDBY's indication has arrived in partner.analysis, or the ACTIVE's confirmation.
 void treatIndication();
 void treatConfirmation();
 /// In every pass: ends a walk that does not move.

@@ -15,7 +15,7 @@ namespace {
 /// Later versions find out themselves who drives the scan.
 bool carriesScanDriver() {
     constexpr std::uint8_t FIRST_VERSION_WITHOUT = 41;
-    return RedR.ucRdsmVersion < FIRST_VERSION_WITHOUT;
+    return partner.identity.ucRdsmVersion < FIRST_VERSION_WITHOUT;
 }
 
 } // namespace

@@ -38,17 +38,18 @@ bool ucStateCAChangeReq = false; ///< the partner has changed its state
 
 /// A STANDBY has no plant until it could have taken over with one.
 bool awaitsFirstPlant() {
-    return RedL.ucLastRole == STANDBY_RED && RedL.ulIcRes2 == CONTENT_NONE && !canTakeOver();
+    return own.identity.ucLastRole == STANDBY_RED && own.identity.ulIcRes2 == CONTENT_NONE &&
+           !canTakeOver();
 }
 
 /// The STANDBY asks again for what it has not got whole.
 void giveUpTransfer() {
     ReinitAll_TransactionControls();
     noteBrokenTransfer();
-    if (RedCL.ucApp == RED_FB_CONFIG)
+    if (own.analysis.ucApp == RED_FB_CONFIG)
         recordEvent("R: -- Fuga FB_CONFIG fail 1");
-    else if (RedCL.ucApp == RED_1131_STATIC_DATA && isActive())
-        RedCL.ucSetLS_FS_Transf = RED_TRUE;
+    else if (own.analysis.ucApp == RED_1131_STATIC_DATA && isActive())
+        own.analysis.ucSetLS_FS_Transf = RED_TRUE;
     RedGoToStateSynchronizing();
 }
 
@@ -78,10 +79,10 @@ void noteContent() {
         return;
     const bool replacesBlocks = IOSIsDownloading(IO_BLOCKS);
     if (ladder::hasProgram() || (blocks::hasApplication() && !replacesBlocks))
-        RedL.ulIcRes2 =
-            RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
-    else if (RedL.ulIcRes2 == CONTENT_WHOLE && !replacesBlocks)
-        RedL.ulIcRes2 = CONTENT_UNKNOWN;
+        own.identity.ulIcRes2 =
+            own.identity.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+    else if (own.identity.ulIcRes2 == CONTENT_WHOLE && !replacesBlocks)
+        own.identity.ulIcRes2 = CONTENT_UNKNOWN;
 }
 
 void ReinitAll_TransactionControls() {
@@ -126,9 +127,9 @@ void mirrorTakesOver() {
 
 void treatConfigurationAnalysis() {
     ucStateCAChangeReq |= partnerState() != ucRed_LastStateRCA;
-    if (RedCR.ucCAKind == CA_INDICATION)
+    if (partner.analysis.ucCAKind == CA_INDICATION)
         treatIndication();
-    else if (RedCR.ucCAKind == CA_CONFIRMATION)
+    else if (partner.analysis.ucCAKind == CA_CONFIRMATION)
         treatConfirmation();
 }
 
@@ -153,25 +154,26 @@ void beginTransfer(RedState state) {
     noteTransfer();
     setState(state);
     ++statistics.states.ulCntSynchronizing;
-    RedRSO.ucRedState = NO_STATE; // so that its next one is a change
+    partner.status.ucRedState = NO_STATE; // so that its next one is a change
     LastCnfTimer.start();
-    RedLSO.ucBestCond = RedRSO.ucBestCond = RED_FALSE;
-    RedCL.ucServConf = RED_NONE;
+    own.status.ucBestCond = partner.status.ucBestCond = RED_FALSE;
+    own.analysis.ucServConf = RED_NONE;
     setBadCondition(BAD_MODBUS, false);
-    if (RedCL.ucApp == RED_1131_STATIC_DATA && copyOf(RedCL.ucApp) == Copy::Arriving)
-        RedCL.ucSetLS_FS_Transf = RED_FALSE; // a change from now on asks for another transfer
+    if (own.analysis.ucApp == RED_1131_STATIC_DATA && copyOf(own.analysis.ucApp) == Copy::Arriving)
+        own.analysis.ucSetLS_FS_Transf = RED_FALSE; // another change asks for another transfer
 }
 
 void endTransfer(const char* state) {
-    if (RedCL.ucApp == RED_1131_STATIC_DATA)
-        RedCR.ucSetLS_FS_Transf = RED_FALSE;
-    if (isStandby() && (RedCL.ucApp == RED_FB_CONFIG || RedCL.ucApp == RED_FB_SCHEDULE)) {
+    if (own.analysis.ucApp == RED_1131_STATIC_DATA)
+        partner.analysis.ucSetLS_FS_Transf = RED_FALSE;
+    if (isStandby() &&
+        (own.analysis.ucApp == RED_FB_CONFIG || own.analysis.ucApp == RED_FB_SCHEDULE)) {
         ++ucBuildFbOdCnt;
         shell::followNewBlocks();
     }
     RedGoToStateSynchronizing();
     trace(DBG_CA_EVS, " 2 :: %s => SYNCHRONIZING by ServConf  RedCL.ucApp = %d ", state,
-          RedCL.ucApp);
+          own.analysis.ucApp);
 }
 
 void superviseTransfer() {

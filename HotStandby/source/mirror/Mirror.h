@@ -24,7 +24,7 @@ void endOfInitHseStack();
 void RedServicesMachine();
 /// Between two passes: the next segment, if its slot is free.
 void sendNextSegment();
-/// The partner's configuration analysis has arrived in RedCR.
+/// The partner's configuration analysis has arrived in partner.analysis.
 void treatConfigurationAnalysis();
 /// A segment has arrived. In the receive threads, one at a time.
 void DbServicesTreatment(const RedSyncFrame& segment);

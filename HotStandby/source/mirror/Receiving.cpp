@@ -31,12 +31,12 @@ LoopWatch applicationWatch("ulMaxCntApp: %d - WARNING: LOOP APP");
 const MirroredTable* nextTable = nullptr;
 
 bool awaits(int application) {
-    return localState() == MAINTENANCE && RedCL.ucApp == application;
+    return localState() == MAINTENANCE && own.analysis.ucApp == application;
 }
 
 /// Tells the partner that the transfer is over. Whether it has helped is found by comparing again.
 void confirmTransfer() {
-    RedCL.ucServConf = RedCL.ucApp;
+    own.analysis.ucServConf = own.analysis.ucApp;
     ucCA_Pending = true;
 }
 
@@ -154,11 +154,11 @@ void receiveIoServer(const RedSyncFrame& segment) {
 
 void receiveLadder(const RedSyncFrame& segment) {
     const bool awaited =
-        localState() == MAINTENANCE && segment.ucService == serviceOf1131(RedCL.ucApp);
+        localState() == MAINTENANCE && segment.ucService == serviceOf1131(own.analysis.ucApp);
     if (!(awaited || segment.ucService == RED_1131_DYNAMIC) || !treat1131Segment(segment))
         return;
     confirmTransfer();
-    trace(DBG_UNPACK, " End Un 1131_CONFIG App:%d ", RedCL.ucApp);
+    trace(DBG_UNPACK, " End Un 1131_CONFIG App:%d ", own.analysis.ucApp);
 }
 
 } // namespace
@@ -166,7 +166,7 @@ void receiveLadder(const RedSyncFrame& segment) {
 void DbServicesTreatment(const RedSyncFrame& segment) {
     if (!isStandby()) // what was still on its way at a change of role is older than this module
         return;
-    applicationWatch.see(RedCL.ucApp, true);
+    applicationWatch.see(own.analysis.ucApp, true);
     const std::uint8_t service = segment.ucService;
     if (const MirroredTable* table = findTable(service))
         receiveTable(*table, segment);

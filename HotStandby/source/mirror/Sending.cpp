@@ -83,7 +83,7 @@ RedDbService firstOf(Group group) {
 }
 
 RedDbService chooseUpdate() {
-    switch (RedCL.ucApp) {
+    switch (own.analysis.ucApp) {
     case RED_STK_HSE_FF:
         return firstOf(Group::Stack);
     case IO_S:
@@ -112,12 +112,13 @@ RedDbService chooseService() {
     if (!isActive() || ucDisableFBP)
         return NO_SERVICE;
     if (localState() == UPDATING_SECONDARY)
-        return RedCL.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
+        return own.analysis.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
     if (isHandingOver())
         return RED_FB_PARAMETERS;
     // A partner that has found a difference waits for the line to be free.
     const bool restIsThere = localState() == SYNCHRONIZING && onlyLinksMayDiffer();
-    if (RedCR.ucConfConclusion == CONF_DIFFERENT || !(restIsThere || localState() == SYNC_ACTIVE))
+    if (partner.analysis.ucConfConclusion == CONF_DIFFERENT ||
+        !(restIsThere || localState() == SYNC_ACTIVE))
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
@@ -183,7 +184,7 @@ void endItem() {
         return;
     ucMVC_OnProgress = ucLVN_OnProgress = false;
     if (localState() == UPDATING_SECONDARY)
-        RedCL.ucServConf = RedCL.ucApp;
+        own.analysis.ucServConf = own.analysis.ucApp;
 }
 
 void PackRedDBMsgs() {

@@ -74,10 +74,10 @@ constexpr Range APPLICATION_CHANGES{offsetof(VersionNumbers, applicationChanges)
 
 /// The tag, and who has which device index: that of the larger serial number, if the two differ.
 std::uint32_t pairsIdentification(Bytes table, std::uint32_t crc) {
-    const std::uint16_t own = sDeviceIdentification.deviceIndex;
-    const be16 index = RedL.ulRedSN > RedR.ulRedSN
-                           ? own
-                           : partnersDeviceIndex(sNonVolRedSmParams.deviceIndex, own);
+    const std::uint16_t deviceIndex = sDeviceIdentification.deviceIndex;
+    const be16 index = own.identity.ulRedSN > partner.identity.ulRedSN
+                           ? deviceIndex
+                           : partnersDeviceIndex(sNonVolRedSmParams.deviceIndex, deviceIndex);
     return crc32_buffer_update(&index, sizeof index, only<PD_TAG>(table, crc));
 }
 

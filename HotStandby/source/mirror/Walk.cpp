@@ -28,20 +28,21 @@ RedTimer CheckLoopApp; ///< since the walk moved
 // --- conclusions ---------------------------------------------------------------------------------
 
 Conclusion compareCrcs() {
-    if (RedCL.ulAppCrc == RedCR.ulAppCrc)
+    if (own.analysis.ulAppCrc == partner.analysis.ulAppCrc)
         return CONF_EQUAL;
-    trace(DBG_CA, " App %d Different Config  Crcs L:%8d  R:%8d ", RedCL.ucApp, RedCL.ulAppCrc,
-          RedCR.ulAppCrc);
+    trace(DBG_CA, " App %d Different Config  Crcs L:%8d  R:%8d ", own.analysis.ucApp,
+          own.analysis.ulAppCrc, partner.analysis.ulAppCrc);
     return CONF_DIFFERENT;
 }
 
 Conclusion evaluateLadder() {
-    if (!RedCR.uc1131DownloadComplete) {
-        trace(DBG_CA, " App %d  Has None Config ", RedCL.ucApp);
+    if (!partner.analysis.uc1131DownloadComplete) {
+        trace(DBG_CA, " App %d  Has None Config ", own.analysis.ucApp);
         return CONF_EQUAL;
     }
-    return RedCL.ucApp == RED_1131_STATIC_DATA && RedCR.ucSetLS_FS_Transf ? CONF_DIFFERENT
-                                                                          : compareCrcs();
+    return own.analysis.ucApp == RED_1131_STATIC_DATA && partner.analysis.ucSetLS_FS_Transf
+               ? CONF_DIFFERENT
+               : compareCrcs();
 }
 
 Conclusion evaluateEnd() {
@@ -53,7 +54,7 @@ Conclusion evaluateEnd() {
 }
 
 Conclusion RedEvaluateApp() {
-    switch (RedCL.ucApp) {
+    switch (own.analysis.ucApp) {
     case RED_NONE:
         if (LastCmdTimer.timeout(RED_CMD_TIMEOUT))
             return CONF_EQUAL;
@@ -66,18 +67,19 @@ Conclusion RedEvaluateApp() {
     case FAKE_APP:
         return evaluateEnd();
     default:
-        return is1131Application(RedCL.ucApp) ? evaluateLadder() : compareCrcs();
+        return is1131Application(own.analysis.ucApp) ? evaluateLadder() : compareCrcs();
     }
 }
 
 /// What is being changed in this module itself can only be replaced.
 Conclusion conclude() {
-    if (RedCR.ucConfConclusion == CONF_NOT_READY)
+    if (partner.analysis.ucConfConclusion == CONF_NOT_READY)
         return CONF_NOT_READY;
-    if (RedCR.ucConfConclusion == CONF_READY_TO_UPDATE && RedCL.ucConfConclusion == CONF_DIFFERENT)
+    if (partner.analysis.ucConfConclusion == CONF_READY_TO_UPDATE &&
+        own.analysis.ucConfConclusion == CONF_DIFFERENT)
         return CONF_DIFFERENT;
     if (!RedGetAppInfo())
-        return RedCL.ucApp == IO_S ? CONF_DIFFERENT : CONF_NOT_READY;
+        return own.analysis.ucApp == IO_S ? CONF_DIFFERENT : CONF_NOT_READY;
     return RedEvaluateApp();
 }
 
@@ -86,40 +88,42 @@ Conclusion conclude() {
 void goTo(std::uint8_t application) {
     if (application == RED_STK_HSE_FF)
         noteNewRound();
-    RedCL.ucApp = application;
-    RedCL.ucConfConclusion = CONF_EQUAL;
+    own.analysis.ucApp = application;
+    own.analysis.ucConfConclusion = CONF_EQUAL;
     if (application == RED_MVC_LINK_OBJ) // the ACTIVE compares these, from the indication
         RedGetAppInfo();
 }
 
 /// A download has changed what this round had passed before it found the difference.
 bool downloadOvertookRound(Application first) {
-    return copyOf(RedCL.ucApp) == Copy::Arriving && copyOf(first) == Copy::Torn;
+    return copyOf(own.analysis.ucApp) == Copy::Arriving && copyOf(first) == Copy::Torn;
 }
 
 void settleApplication() {
-    const Conclusion conclusion = RedCL.ucConfConclusion;
+    const Conclusion conclusion = own.analysis.ucConfConclusion;
     if (conclusion != CONF_EQUAL && conclusion != CONF_NOT_READY)
         return;
-    const Application first = is1131Application(RedCL.ucApp) ? RED_1131_CONFIG : RED_STK_HSE_FF;
+    const Application first =
+        is1131Application(own.analysis.ucApp) ? RED_1131_CONFIG : RED_STK_HSE_FF;
     const bool startsOver = downloadOvertookRound(first);
-    const bool linksDiffer = RedCL.ucApp == RED_MVC_LINK_OBJ && RedCL.ulMvcCrc != RedCR.ulMvcCrc;
+    const bool linksDiffer = own.analysis.ucApp == RED_MVC_LINK_OBJ &&
+                             own.analysis.ulMvcCrc != partner.analysis.ulMvcCrc;
     conclusion == CONF_EQUAL && !linksDiffer ? noteEqual() : noteNotCompared();
-    if (RedCL.ucApp == RED_1131_LAST)
+    if (own.analysis.ucApp == RED_1131_LAST)
         trustSettledLink();
     if (startsOver)
         goTo(first);
     else
-        goTo(RedCL.ucApp >= FAKE_APP ? std::uint8_t{RED_STK_HSE_FF}
-                                     : static_cast<std::uint8_t>(RedCL.ucApp + 1));
+        goTo(own.analysis.ucApp >= FAKE_APP ? std::uint8_t{RED_STK_HSE_FF}
+                                            : static_cast<std::uint8_t>(own.analysis.ucApp + 1));
 }
 
 void RedGoToStateMaintenance() {
-    const bool isNewsToStack = canTakeOver() || RedCL.ucApp == RED_STK_HSE_FF;
+    const bool isNewsToStack = canTakeOver() || own.analysis.ucApp == RED_STK_HSE_FF;
     stopReceiving();
     beginTransfer(MAINTENANCE);
     ucCA_Pending = true;
-    if (RedCL.ucApp == RED_FB_CONFIG)
+    if (own.analysis.ucApp == RED_FB_CONFIG)
         expectFullCopy();
     RedSetLedBehaviour();
     if (isNewsToStack) {
@@ -131,13 +135,13 @@ void RedGoToStateMaintenance() {
 }
 
 void decide() {
-    RedCL.ucConfConclusion = conclude();
-    if (RedCL.ucConfConclusion == BOTH_READY_TO_SYNC) {
+    own.analysis.ucConfConclusion = conclude();
+    if (own.analysis.ucConfConclusion == BOTH_READY_TO_SYNC) {
         ladder::dropLowHalves();
         RedGoToStateSyncStandby();
         recordEvent("R: SecSynchronized");
-    } else if (RedCL.ucConfConclusion == CONF_DIFFERENT &&
-               RedCR.ucConfConclusion == CONF_READY_TO_UPDATE) {
+    } else if (own.analysis.ucConfConclusion == CONF_DIFFERENT &&
+               partner.analysis.ucConfConclusion == CONF_READY_TO_UPDATE) {
         RedGoToStateMaintenance();
     } else {
         settleApplication();
@@ -147,7 +151,7 @@ void decide() {
 /// An ACTIVE leaves the synchronised state by itself only for a download.
 bool partnerTellsOfDownload() {
     return localState() == SYNC_STANDBY && partnerState() == SYNCHRONIZING &&
-           RedCR.ucSetLS_FS_Transf;
+           partner.analysis.ucSetLS_FS_Transf;
 }
 
 void lookForDownload() {
@@ -159,9 +163,9 @@ void lookForDownload() {
 
 void breakLoop() {
     UdpLogMsg("EXIT from LOOP APP after RED_LOOP_APP_TIMEOUT");
-    RedCL.ucConfConclusion = CONF_DIFFERENT;
-    RedCR.ucConfConclusion = CONF_READY_TO_UPDATE;
-    RedCL.ucApp = RED_STK_HSE_FF;
+    own.analysis.ucConfConclusion = CONF_DIFFERENT;
+    partner.analysis.ucConfConclusion = CONF_READY_TO_UPDATE;
+    own.analysis.ucApp = RED_STK_HSE_FF;
     stopReceiving();
     CheckLoopApp.start();
 }
@@ -173,25 +177,29 @@ void treatConfirmation() {
         return trace(DBG_CA, "### Rec Mismatch CA Cnf ###");
     if (partnerTellsOfDownload())
         return lookForDownload();
-    if (RedCR.ucApp != RedCL.ucApp)
-        return trace(DBG_CA_EVS, " !!! Rec CA Cnf Wrong App   L:%d   R:%d ", RedCL.ucApp,
-                     RedCR.ucApp);
+    if (partner.analysis.ucApp != own.analysis.ucApp)
+        return trace(DBG_CA_EVS, " !!! Rec CA Cnf Wrong App   L:%d   R:%d ", own.analysis.ucApp,
+                     partner.analysis.ucApp);
 
     if (localState() == MAINTENANCE) {
-        const bool done = ucRed_LastStateRCA == UPDATING_SECONDARY || RedCL.ucServConf != RED_NONE;
+        const bool done =
+            ucRed_LastStateRCA == UPDATING_SECONDARY || own.analysis.ucServConf != RED_NONE;
         if (partnerState() == SYNCHRONIZING && done)
             endTransfer("MAINTENANCE");
-    } else if (RedCR.ulCAId != RedCL.ulCAId) { // the application is asked for again
-        trace(DBG_CA_EVS, " !!! Rec CA Cnf Wrong Id   L:%d   R:%d ", RedCL.ulCAId, RedCR.ulCAId);
+    } else if (partner.analysis.ulCAId != own.analysis.ulCAId) {
+        // The application is asked for again.
+        trace(DBG_CA_EVS, " !!! Rec CA Cnf Wrong Id   L:%d   R:%d ", own.analysis.ulCAId,
+              partner.analysis.ulCAId);
     } else if (isComparing()) {
-        RedCL.uc1131DownloadComplete = RedCR.uc1131DownloadComplete;
+        own.analysis.uc1131DownloadComplete = partner.analysis.uc1131DownloadComplete;
         decide();
     }
 }
 
 void superviseWalk() {
     static std::uint8_t ucLastApp = RED_NONE;
-    if (std::exchange(ucLastApp, RedCL.ucApp) != RedCL.ucApp || localState() != SYNC_STANDBY)
+    if (std::exchange(ucLastApp, own.analysis.ucApp) != own.analysis.ucApp ||
+        localState() != SYNC_STANDBY)
         CheckLoopApp.start();
     if (CheckLoopApp.timeout(RED_LOOP_APP_TIMEOUT))
         breakLoop();

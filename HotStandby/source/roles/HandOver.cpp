@@ -51,13 +51,13 @@ bool isOver(std::uint32_t since, std::uint32_t limit) {
 
 bool isPossible() {
     return localState() == SYNC_ACTIVE && partnerState() == SYNC_STANDBY && rolesMayChange() &&
-           RedCR.ucConfConclusion != CONF_DIFFERENT;
+           partner.analysis.ucConfConclusion != CONF_DIFFERENT;
 }
 
 /// A download is not sent here, but by the comparison.
 bool hasSameConfiguration() {
     const std::uint32_t sum = sumOfConfiguration();
-    return sum != 0 && sum == RedRSO.configurationSum;
+    return sum != 0 && sum == partner.status.configurationSum;
 }
 
 void tellStatus() {
@@ -67,7 +67,7 @@ void tellStatus() {
 
 /// The partner's last answer may be to a question of its own time as the ACTIVE.
 void ask() {
-    RedLSO.question = RedRSO.question + 1;
+    own.status.question = partner.status.question + 1;
     sumAsked = rest ? std::optional(delivered.sum()) : std::nullopt;
     tellStatus();
 }
@@ -96,7 +96,7 @@ void replaceLostFrame() {
 void fail(FailureReason reason) {
     end();
     if (!isAsked && localState() == SYNC_ACTIVE) {
-        RedLSO.ucBestCond = RED_TRUE;
+        own.status.ucBestCond = RED_TRUE;
         SwitchOverTimer.start();
     }
     UdpLogMsg("[RedundSwitchOverReq] %s",
@@ -158,7 +158,7 @@ void proceedWithHandOver() {
     if (isOver(*begunAt, isAsked ? LONGEST_FOR_HOST : LONGEST) ||
         (rest && isOver(rest->since, ucEthSync() ? LONGEST_REST : LONGEST_REST_ON_SERIAL)))
         return fail(TIMED_OUT);
-    if (RedRSO.question != RedLSO.question)
+    if (partner.status.question != own.status.question)
         return; // it has not answered yet
     if (!ladderMayRest())
         rest.reset();
@@ -171,7 +171,7 @@ void proceedWithHandOver() {
     const std::uint32_t sum = delivered.sum();
     if (!hasSameConfiguration()) {
         fail(NOT_SYNCHRONISED);
-    } else if (RedRSO.deliverySum == sum) {
+    } else if (partner.status.deliverySum == sum) {
         stepDown();
     } else {
         if (sumAsked == sum)
@@ -181,11 +181,11 @@ void proceedWithHandOver() {
 }
 
 void reportDelivery() {
-    if (!isStandby() || RedRSO.question == RedLSO.question)
+    if (!isStandby() || partner.status.question == own.status.question)
         return;
-    RedLSO.deliverySum = delivered.sum();
-    RedLSO.configurationSum = sumOfConfiguration();
-    RedLSO.question = RedRSO.question;
+    own.status.deliverySum = delivered.sum();
+    own.status.configurationSum = sumOfConfiguration();
+    own.status.question = partner.status.question;
     tellStatus();
 }
 

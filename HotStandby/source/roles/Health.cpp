@@ -64,7 +64,7 @@ void watchMedium(SyncMedium medium) {
 }
 
 void watchMedia() {
-    RedLSO.silentMedia = silentEthernetMedia();
+    own.status.silentMedia = silentEthernetMedia();
     if (ETHsCheckDelay.timeout(CHECK_DELAY) && !IsSomeInInitialState())
         ucAbleToCheckEths = true;
     if (localState() == STAND_ALONE)
@@ -86,10 +86,11 @@ constexpr Criterion MODBUS{REASON_MODBUS, nullptr, "R: Mod Best Cond"};
 
 /// The STANDBY's side. Answers whether it has just taken the best condition.
 bool takeBestCondition(const Criterion& criterion) {
-    if (!isStandby() || RedRSO.ucBestCond || RedRSO.ucSwitchOverReason != criterion.reason)
+    if (!isStandby() || partner.status.ucBestCond ||
+        partner.status.ucSwitchOverReason != criterion.reason)
         return false;
-    RedLSO.ucSwitchOverReason = REASON_NONE;
-    if (std::exchange(RedLSO.ucBestCond, RED_TRUE))
+    own.status.ucSwitchOverReason = REASON_NONE;
+    if (std::exchange(own.status.ucBestCond, RED_TRUE))
         return false;
     recordEvent(criterion.taken);
     return true;
@@ -101,11 +102,11 @@ bool weigh(const Criterion& criterion, bool worseThanPartner) {
     if (!isActive()) {
         takeBestCondition(criterion);
     } else if (!worseThanPartner) {
-        RedLSO.ucSwitchOverReason = REASON_NONE;
+        own.status.ucSwitchOverReason = REASON_NONE;
     } else if (SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF) && lastNotWorse.timeout(PARTNER_TELLS)) {
-        if (std::exchange(RedLSO.ucBestCond, RED_FALSE))
+        if (std::exchange(own.status.ucBestCond, RED_FALSE))
             recordEvent(criterion.lost);
-        RedLSO.ucSwitchOverReason = criterion.reason;
+        own.status.ucSwitchOverReason = criterion.reason;
         return false;
     }
     return true;
@@ -113,18 +114,19 @@ bool weigh(const Criterion& criterion, bool worseThanPartner) {
 
 /// A criterion counts only between modules that are equal in the others.
 bool equalIn(std::uint8_t StatusObject::* value) {
-    return RedLSO.ucNoH1WithFail == RedRSO.ucNoH1WithFail && RedLSO.*value == RedRSO.*value;
+    return own.status.ucNoH1WithFail == partner.status.ucNoH1WithFail &&
+           own.status.*value == partner.status.*value;
 }
 
 bool RedEthernetAnalysis() {
     const std::uint8_t linksDown = !HrdwGetEthernetLinkStatus();
-    if (std::exchange(RedLSO.ucEthernetStatus, linksDown) != linksDown) {
-        ++RedLSO.ulInvokeId;
+    if (std::exchange(own.status.ucEthernetStatus, linksDown) != linksDown) {
+        ++own.status.ulInvokeId;
         if (isActive() && !SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF))
             SwitchOverTimer.start();
     }
     return !equalIn(&StatusObject::ucNoScannersWithFail) ||
-           weigh(ETHERNET, linksDown && !RedRSO.ucEthernetStatus);
+           weigh(ETHERNET, linksDown && !partner.status.ucEthernetStatus);
 }
 
 void countFailedScanners() {
@@ -135,7 +137,7 @@ void countFailedScanners() {
         recordNumbered(working[scanner] ? "R: Scanner-%d OK" : "R: Scanner-%d failed", scanner);
         trace(DBG_INTERF_EVS, " Scanner-%d %s ", scanner, working[scanner] ? "OK" : "failed");
     }
-    RedLSO.ucNoScannersWithFail = static_cast<std::uint8_t>(std::ranges::count(working, false));
+    own.status.ucNoScannersWithFail = static_cast<std::uint8_t>(std::ranges::count(working, false));
 }
 
 bool RedIO_R_Analysis() {
@@ -143,7 +145,7 @@ bool RedIO_R_Analysis() {
         return true;
     countFailedScanners();
     return !equalIn(&StatusObject::ucModbusBadComm) ||
-           weigh(SCANNERS, RedLSO.ucNoScannersWithFail > RedRSO.ucNoScannersWithFail);
+           weigh(SCANNERS, own.status.ucNoScannersWithFail > partner.status.ucNoScannersWithFail);
 }
 
 /// This module never gives up for that reason, but honours a partner that does.
@@ -179,7 +181,7 @@ bool rolesMayChange() {
 }
 
 bool NoBestConditions() {
-    return !RedLSO.ucBestCond && RedRSO.ucBestCond;
+    return !own.status.ucBestCond && partner.status.ucBestCond;
 }
 
 /// What the partner has said last may be of the time before it took over. Then it has the bus.

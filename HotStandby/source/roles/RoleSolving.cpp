@@ -20,30 +20,31 @@ constexpr int VERSIONS_IN_A_FAMILY = 20;
 
 /// What speaks against the partner, or null.
 const char* objectionToPartner() {
-    const int own = RedL.ucRdsmVersion, partners = RedR.ucRdsmVersion;
-    if (RedR.ulDevType == 0)
+    const int version = own.identity.ucRdsmVersion, partners = partner.identity.ucRdsmVersion;
+    if (partner.identity.ulDevType == 0)
         trace(DBG_RDSM_EVS,
               " RdsmVersion: RedR.ulDevType Null - ignore and go ahead as partner is legacy ");
-    else if (RedR.ulDevType != RedL.ulDevType)
+    else if (partner.identity.ulDevType != own.identity.ulDevType)
         return " RdsmVersion: incompatible DevType:  ";
     if (partners == RED_RDSM_VERSION_INVALID ||
-        own / VERSIONS_IN_A_FAMILY != partners / VERSIONS_IN_A_FAMILY)
+        version / VERSIONS_IN_A_FAMILY != partners / VERSIONS_IN_A_FAMILY)
         return " 3 RdsmVersion: fully INcompatible versions ";
-    if ((RedRSO.ucRole == ACTIVE_RED && own < partners) || (isActive() && partners < own))
+    if ((partner.status.ucRole == ACTIVE_RED && version < partners) ||
+        (isActive() && partners < version))
         return " RdsmVersion: downgrade is not allowed  ";
-    if (RedR.ulIcRes1 != RedL.ulIcRes1)
+    if (partner.identity.ulIcRes1 != own.identity.ulIcRes1)
         return " RdsmVersion: the mirrored data have another layout ";
     return nullptr;
 }
 
 /// Such a pair has roles, but nothing tells whose device index is which.
 bool haveEqualNumbers() {
-    return RedL.ulRedSN == RedR.ulRedSN;
+    return own.identity.ulRedSN == partner.identity.ulRedSN;
 }
 
 bool RdsmVersionAnalysis() {
     const char* objection = objectionToPartner();
-    const char* agreement = RedL.ucRdsmVersion == RedR.ucRdsmVersion
+    const char* agreement = own.identity.ucRdsmVersion == partner.identity.ucRdsmVersion
                                 ? " 1 RdsmVersion: fully compatible versions "
                                 : " 2 RdsmVersion: compatible versions with treatment ";
     setBadCondition(BAD_UNABLE_SYNC, objection || haveEqualNumbers());
@@ -78,7 +79,8 @@ RedundancyRole waitForPartner(const char*) {
 }
 
 RedundancyRole bySerialNumber(const char* scenario) {
-    const RedundancyRole role = RedL.ulRedSN > RedR.ulRedSN ? ACTIVE_RED : STANDBY_RED;
+    const RedundancyRole role =
+        own.identity.ulRedSN > partner.identity.ulRedSN ? ACTIVE_RED : STANDBY_RED;
     const char* arrow = localState() == INITIAL_FACT ? "->" : ">";
     trace(DBG_ROLE_EVS, "%s Solve by SN %s%s", scenario, arrow, nameOf(role));
     return role;
@@ -86,20 +88,20 @@ RedundancyRole bySerialNumber(const char* scenario) {
 
 /// The ACTIVE has died, and both have restarted after its partner went on alone.
 RedundancyRole byPast(const char* scenario) {
-    if (RedL.ucPast == RedR.ucPast || RedR.ucPast == PAST_UNKNOWN)
+    if (own.identity.ucPast == partner.identity.ucPast || partner.identity.ucPast == PAST_UNKNOWN)
         return bySerialNumber(scenario);
-    const RedundancyRole role = RedL.ucPast == PAST_ALONE ? ACTIVE_RED : STANDBY_RED;
+    const RedundancyRole role = own.identity.ucPast == PAST_ALONE ? ACTIVE_RED : STANDBY_RED;
     trace(DBG_ROLE_EVS, "%s Solve by who went on alone >%s", scenario, nameOf(role));
     return role;
 }
 
 /// A module without a last role takes the opposite of its partner's.
 RedundancyRole byLastRoles(const char* scenario) {
-    if (RedL.ucLastRole == RedR.ucLastRole)
+    if (own.identity.ucLastRole == partner.identity.ucLastRole)
         return byPast(scenario);
-    const RedundancyRole role = RedL.ucLastRole != NO_ROLE
-                                    ? RedundancyRole{RedL.ucLastRole}
-                                    : oppositeOf(RedundancyRole{RedR.ucLastRole});
+    const RedundancyRole role = own.identity.ucLastRole != NO_ROLE
+                                    ? RedundancyRole{own.identity.ucLastRole}
+                                    : oppositeOf(RedundancyRole{partner.identity.ucLastRole});
     trace(DBG_ROLE_EVS, "%s Assume last Role =%d", scenario, role);
     return role;
 }
@@ -107,25 +109,25 @@ RedundancyRole byLastRoles(const char* scenario) {
 /// A partner that has found no cable at its start has no role yet. If it was ACTIVE, this module
 /// may hold half an update.
 RedundancyRole byPartnersRole(const char* scenario) {
-    if (RedRSO.ucRole == NO_ROLE)
+    if (partner.status.ucRole == NO_ROLE)
         return byLastRoles(scenario);
-    const RedundancyRole role = oppositeOf(RedRSO.ucRole);
+    const RedundancyRole role = oppositeOf(partner.status.ucRole);
     trace(DBG_ROLE_EVS, "%s Solve by Remote Role >%s", scenario, nameOf(role));
     return role;
 }
 
 /// A module without a role waits until the partner has chosen.
 RedundancyRole keepRole(const char* scenario) {
-    trace(DBG_ROLE_EVS, "%s Keep the same role =%d", scenario, RedLSO.ucRole);
-    return RedLSO.ucRole;
+    trace(DBG_ROLE_EVS, "%s Keep the same role =%d", scenario, own.status.ucRole);
+    return own.status.ucRole;
 }
 
 RedundancyRole afterRunningApart(const char* scenario) {
-    if (RedLSO.ucRole == NO_ROLE)
+    if (own.status.ucRole == NO_ROLE)
         return byPartnersRole(scenario);
-    if (RedLSO.ucRole != RedRSO.ucRole)
+    if (own.status.ucRole != partner.status.ucRole)
         return keepRole(scenario);
-    if (RedL.ucLastRole != RedR.ucLastRole)
+    if (own.identity.ucLastRole != partner.identity.ucLastRole)
         return byLastRoles(scenario);
     trace(DBG_ROLE_EVS, "[RoleSolving]- Somehow two Primary modules had wrongly the serial sync "
                         "cable connected late");
@@ -163,34 +165,37 @@ bool isStranger(std::uint32_t known, std::uint32_t number, RedState state) {
 /// A new module may have solved its role before it was heard. No other one does so beside a partner
 /// that knows another.
 bool hasAcceptedThisModule() {
-    return partnerState() == SYNCHRONIZING && RedR.ulLastRemoteSN == RedL.ulRedSN;
+    return partnerState() == SYNCHRONIZING &&
+           partner.identity.ulLastRemoteSN == own.identity.ulRedSN;
 }
 
 /// Remembers the partner's number, unless one of the two refuses the other: then the conflict must
 /// outlive a restart of both.
 bool acceptPartner() {
-    const std::uint32_t before = RedL.ulLastRemoteSN;
-    const bool refused = RedCL.ucCAPhase == PHASE_INITIAL &&
-                         isStranger(RedR.ulLastRemoteSN, RedL.ulRedSN, localState());
-    if (refused || (isStranger(before, RedR.ulRedSN, partnerState()) && !hasAcceptedThisModule())) {
+    const std::uint32_t before = own.identity.ulLastRemoteSN;
+    const bool refused =
+        own.analysis.ucCAPhase == PHASE_INITIAL &&
+        isStranger(partner.identity.ulLastRemoteSN, own.identity.ulRedSN, localState());
+    if (refused || (isStranger(before, partner.identity.ulRedSN, partnerState()) &&
+                    !hasAcceptedThisModule())) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Replaced a module without perform the Fact Init");
         return false;
     }
-    RedL.ulLastRemoteSN = RedR.ulRedSN;
-    if (before != RedR.ulRedSN)
+    own.identity.ulLastRemoteSN = partner.identity.ulRedSN;
+    if (before != partner.identity.ulRedSN)
         trace(DBG_ROLE_EVS, "[RoleSolving]- %s SN=%u",
-              before == 0 ? "First partner" : "Change partner, new", RedR.ulRedSN);
+              before == 0 ? "First partner" : "Change partner, new", partner.identity.ulRedSN);
     return true;
 }
 
 /// A module that has never had a configuration is no ACTIVE for one that has one: the plant would
 /// lose it in both. Nothing where that does not decide.
 std::optional<RedundancyRole> byContent() {
-    if (RedL.ulIcRes2 == CONTENT_NONE && RedR.ulIcRes2 == CONTENT_WHOLE)
+    if (own.identity.ulIcRes2 == CONTENT_NONE && partner.identity.ulIcRes2 == CONTENT_WHOLE)
         return STANDBY_RED;
-    if (RedL.ulIcRes2 != CONTENT_WHOLE || RedR.ulIcRes2 != CONTENT_NONE)
+    if (own.identity.ulIcRes2 != CONTENT_WHOLE || partner.identity.ulIcRes2 != CONTENT_NONE)
         return std::nullopt;
-    const bool partnerActsYet = RedRSO.ucRole == ACTIVE_RED && !isActive();
+    const bool partnerActsYet = partner.status.ucRole == ACTIVE_RED && !isActive();
     return partnerActsYet ? NO_ROLE : ACTIVE_RED;
 }
 
@@ -200,7 +205,7 @@ RedundancyRole RoleSolving() {
         return NO_ROLE;
     if (!acceptPartner())
         return CONFLICT;
-    if (RedCL.ucCAPhase != PHASE_INITIAL)
+    if (own.analysis.ucCAPhase != PHASE_INITIAL)
         return NO_ROLE;
     if (const std::optional<RedundancyRole> role = byContent()) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Only one module has a configuration, role =%d", *role);
@@ -212,10 +217,13 @@ RedundancyRole RoleSolving() {
 
 void traceBothSides(const char* heading) {
     trace(DBG_ROLE, "%s", heading);
-    trace(DBG_ROLE, " Role          L: %10d  R: %10d ", RedLSO.ucRole, RedRSO.ucRole);
-    trace(DBG_ROLE, " LastRole      L: %10d  R: %10d ", RedL.ucLastRole, RedR.ucLastRole);
-    trace(DBG_ROLE, " SN            L: %10u  R: %10u ", RedL.ulRedSN, RedR.ulRedSN);
-    trace(DBG_ROLE, " LastRemoteSN  L: %10u  R: %10u ", RedL.ulLastRemoteSN, RedR.ulLastRemoteSN);
+    trace(DBG_ROLE, " Role          L: %10d  R: %10d ", own.status.ucRole, partner.status.ucRole);
+    trace(DBG_ROLE, " LastRole      L: %10d  R: %10d ", own.identity.ucLastRole,
+          partner.identity.ucLastRole);
+    trace(DBG_ROLE, " SN            L: %10u  R: %10u ", own.identity.ulRedSN,
+          partner.identity.ulRedSN);
+    trace(DBG_ROLE, " LastRemoteSN  L: %10u  R: %10u ", own.identity.ulLastRemoteSN,
+          partner.identity.ulLastRemoteSN);
     trace(DBG_ROLE, " RedState      L: %10d  R: %10d ", localState(), partnerState());
 }
 
@@ -226,11 +234,11 @@ void startSynchronising(RedundancyRole role) {
         releaseBus(); // the partner needs it as soon as it hears of that
     mirrorFindsPartner();
     SetRedundRole(role);
-    RedL.ucPast = PAST_IN_PAIR;
+    own.identity.ucPast = PAST_IN_PAIR;
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
     SYP_UpdateSyncPathRemoteIPs();
     if (isStandby())
-        RedCL.ucApp = RED_NONE;
+        own.analysis.ucApp = RED_NONE;
     RedGoToStateSynchronizing();
     if (isActive()) {
         redundancy().RedSetLS_TransferencePending();
@@ -242,14 +250,14 @@ void startSynchronising(RedundancyRole role) {
     }
     if (haveEqualNumbers())
         std::printf("%-20s both modules have serial number %u: give one of them another\n",
-                    "Redundancy", RedL.ulRedSN);
+                    "Redundancy", own.identity.ulRedSN);
     recordEvent("R: RoleSolving finished");
     trace(DBG_RDSM_EVS, " 1 => SYNCHRONIZING by RoleSolving ");
 }
 
 void enterConflict() {
     setState(ROLE_CONFLICT);
-    RedCR.ucCAPhase = PHASE_INITIAL;
+    partner.analysis.ucCAPhase = PHASE_INITIAL;
     RedSetLedBehaviour();
     trace(DBG_RDSM_EVS, " => ROLE_CONFLICT by RoleSolving ");
     recordEvent("R: => RoleConflict");
@@ -258,7 +266,7 @@ void enterConflict() {
 /// No pair, but one plant: the roles are solved all the same, and one of the two acts alone. The
 /// other one waits, and takes over when the partner has left the rack.
 void solveBesideStranger() {
-    if (RedLSO.ucRole != NO_ROLE || RedRSO.ucRole == ACTIVE_RED)
+    if (own.status.ucRole != NO_ROLE || partner.status.ucRole == ACTIVE_RED)
         return;
     const bool isNew = originOf(localState()) == FACT,
                partnerIsNew = originOf(partnerState()) == FACT;
@@ -276,7 +284,7 @@ void solveBesideStranger() {
 void followPartnerOutOfThePair() {
     if (originOf(partnerState()) != OPER)
         RedGoToStateStandAloneOrUpdSecFail();
-    else if (RedCR.ucCAPhase == PHASE_INITIAL)
+    else if (partner.analysis.ucCAPhase == PHASE_INITIAL)
         RedGoToStateSyncCableFail();
 }
 

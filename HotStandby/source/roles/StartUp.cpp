@@ -29,37 +29,38 @@ bool syncLine;
 
 /// A cold start has erased all that is battery-backed.
 void fillRecords(StartKind start) {
-    RedL.ulRedSN = HrdwGetSerialNumber();
-    if (RedL.ulDevType == 0) {
-        iRSeed = RedL.ulRedSN;
-        RedL.ulIcRes2 = CONTENT_NONE;
+    own.identity.ulRedSN = HrdwGetSerialNumber();
+    if (own.identity.ulDevType == 0) {
+        iRSeed = own.identity.ulRedSN;
+        own.identity.ulIcRes2 = CONTENT_NONE;
     }
-    if (RedL.ucPast == PAST_UNKNOWN)
-        RedL.ucPast = PAST_IN_PAIR;
-    RedL.ulDevType = RED_DEVICE_TYPE;
-    RedL.ucRdsmVersion = RED_RDSM_VERSION;
-    RedL.ulIcRes1 = mirroredLayoutFingerprint();
-    for (std::uint32_t interface = 0; interface < RedL.aucIpAddr.size(); ++interface)
-        RedL.aucIpAddr[interface] = std::to_array(hostInterface(interface).address);
-    RedCL = {.ulLvnCrc = RedCL.ulLvnCrc,
-             .ulMvcCrc = RedCL.ulMvcCrc,
-             .uc1131DownloadComplete = RedCL.uc1131DownloadComplete,
-             .ucSetLS_FS_Transf = RedCL.ucSetLS_FS_Transf};
-    RedR.ucRdsmVersion = RED_RDSM_VERSION_INVALID;
-    RedCR.ucCAPhase = PHASE_INITIAL;
+    if (own.identity.ucPast == PAST_UNKNOWN)
+        own.identity.ucPast = PAST_IN_PAIR;
+    own.identity.ulDevType = RED_DEVICE_TYPE;
+    own.identity.ucRdsmVersion = RED_RDSM_VERSION;
+    own.identity.ulIcRes1 = mirroredLayoutFingerprint();
+    for (std::uint32_t interface = 0; interface < own.identity.aucIpAddr.size(); ++interface)
+        own.identity.aucIpAddr[interface] = std::to_array(hostInterface(interface).address);
+    own.analysis = {.ulLvnCrc = own.analysis.ulLvnCrc,
+                    .ulMvcCrc = own.analysis.ulMvcCrc,
+                    .uc1131DownloadComplete = own.analysis.uc1131DownloadComplete,
+                    .ucSetLS_FS_Transf = own.analysis.ucSetLS_FS_Transf};
+    partner.identity.ucRdsmVersion = RED_RDSM_VERSION_INVALID;
+    partner.analysis.ucCAPhase = PHASE_INITIAL;
     setState(start == StartKind::Cold ? INITIAL_FACT : INITIAL_RESET);
 }
 
 /// How long the module listens for a partner. The former ACTIVE is the first to give up.
 std::uint16_t drawStartWindow() {
-    return static_cast<std::uint16_t>(GenerateRandomNumber(
-        RedL.ucLastRole == STANDBY_RED ? 6000 : 3500, RedL.ucLastRole == ACTIVE_RED ? 5000 : 8000));
+    return static_cast<std::uint16_t>(
+        GenerateRandomNumber(own.identity.ucLastRole == STANDBY_RED ? 6000 : 3500,
+                             own.identity.ucLastRole == ACTIVE_RED ? 5000 : 8000));
 }
 
 bool RedIsRoleSolved() {
     if (localState() == ROLE_CONFLICT || partnerState() == ROLE_CONFLICT)
         return false;
-    return isActive() || (isStandby() && RedRSO.ucRole == ACTIVE_RED);
+    return isActive() || (isStandby() && partner.status.ucRole == ACTIVE_RED);
 }
 
 void settleBus() {

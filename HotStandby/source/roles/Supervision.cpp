@@ -22,8 +22,8 @@ bool ucSerSyncCableFail;
 unsigned uiNSyncCableFail;
 
 bool bothSynchronised() {
-    return RedLSO.ucSyncStatus == RedSyncStatus::Synchronized &&
-           RedRSO.ucSyncStatus == RedSyncStatus::Synchronized;
+    return own.status.ucSyncStatus == RedSyncStatus::Synchronized &&
+           partner.status.ucSyncStatus == RedSyncStatus::Synchronized;
 }
 
 void superviseSerialCable() {
@@ -43,12 +43,12 @@ void superviseSerialCable() {
 }
 
 void superviseRack() {
-    RedCL.ucRackType = IMBRackType();
+    own.analysis.ucRackType = IMBRackType();
     // The heartbeat also carries the state of the supplies, so it beats in every state of a pair.
-    if (RedCL.ucRackType == RACK_SHARED && RedCR.ucRackType == RACK_SHARED &&
+    if (own.analysis.ucRackType == RACK_SHARED && partner.analysis.ucRackType == RACK_SHARED &&
         !IMBIsAnotherCPUModulePresent() && bothSynchronised())
         RedGoToStateStandAloneOrUpdSecFail("Fast ", " HC");
-    if (RedCL.ucRackType == RACK_REMOTE_IO && bothSynchronised() &&
+    if (own.analysis.ucRackType == RACK_REMOTE_IO && bothSynchronised() &&
         IOR_GetRemoteStatus() == RemotePartner::Failed) {
         RedGoToStateStandAloneOrUpdSecFail("Fast ", " IO_R");
         trace(DBG_RDSM_EVS, " !!! IOR_GetRemoteStatus remote cpu failed ");
@@ -67,14 +67,14 @@ unsigned silentPasses() {
 
 /// An ACTIVE that has been reset has left the bus, and is in the rack again long before it speaks.
 bool inheritBusOfActive() {
-    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && canTakeOver() && inheritBus();
+    return isStandby() && own.analysis.ucCAPhase != PHASE_INITIAL && canTakeOver() && inheritBus();
 }
 
 /// A module that was ACTIVE before its restart is it again, unless the bus belongs to a partner
 /// that has taken its place. Remote I/O has no bus to tell that: there it waits.
 void resumeLastRole() {
-    if (RedLSO.ucRole == NO_ROLE && RedL.ucLastRole == ACTIVE_RED && IMBRackType() == RACK_SHARED &&
-        acquireBus())
+    if (own.status.ucRole == NO_ROLE && own.identity.ucLastRole == ACTIVE_RED &&
+        IMBRackType() == RACK_SHARED && acquireBus())
         SetRedundRole(ACTIVE_RED);
 }
 
@@ -87,14 +87,14 @@ RemotePartner lookForPartner() {
 
 /// A module of remote I/O that reaches no rack has nothing to do there, and cannot know whether its
 /// partner acts. Unless it does so itself, it waits until it can.
-bool isGone(RemotePartner partner) {
-    return partner == RemotePartner::Failed || (partner == RemotePartner::Unknown && isActive());
+bool isGone(RemotePartner found) {
+    return found == RemotePartner::Failed || (found == RemotePartner::Unknown && isActive());
 }
 
 /// A STANDBY that cannot see its partner may have to take over yet, and is only not synchronised
 /// any more. Every other module tells of the cable.
-void endSilence(RemotePartner partner) {
-    if (!isStandby() || partner != RemotePartner::Unknown)
+void endSilence(RemotePartner found) {
+    if (!isStandby() || found != RemotePartner::Unknown)
         RedGoToStateSyncCableFail();
     else if (localState() != SYNCHRONIZING)
         RedGoToStateSynchronizing();
@@ -103,8 +103,8 @@ void endSilence(RemotePartner partner) {
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
-    } else if (const RemotePartner partner = lookForPartner();
-               isGone(partner) || inheritBusOfActive()) {
+    } else if (const RemotePartner found = lookForPartner();
+               isGone(found) || inheritBusOfActive()) {
         uiNSyncCableFail = 0;
         if (!isStandby() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
@@ -115,7 +115,7 @@ void superviseSilence() {
             RedForceSerial();
         if (uiNSyncCableFail == silentPasses()) {
             uiNSyncCableFail = 0;
-            endSilence(partner);
+            endSilence(found);
         }
     }
 }

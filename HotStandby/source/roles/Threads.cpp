@@ -46,16 +46,17 @@ RtosEventGroup* hSOMsgEv() {
 // --- the status object ---------------------------------------------------------------------------
 
 void sendStatusWhenDue() {
-    static StatusObject LastRedLSO;
-    if (!BC_Cycle.timeout(STATUS_CYCLE) && std::memcmp(&RedLSO, &LastRedLSO, sizeof RedLSO) == 0)
+    static StatusObject lastStatus;
+    if (!BC_Cycle.timeout(STATUS_CYCLE) &&
+        std::memcmp(&own.status, &lastStatus, sizeof own.status) == 0)
         return;
-    LastRedLSO = RedLSO;
+    lastStatus = own.status;
     BC_Cycle.start();
     raiseStatusEvents(SEND_STATUS);
 }
 
 void logStatus(const RedSyncFrame& frame) {
-    const StatusObject& status = RedLSO;
+    const StatusObject& status = own.status;
     const auto& liveLists = status.ucNoDevLiveListH1;
     const std::pair<const char*, std::uint32_t> fields[] = {
         {"uiPackSize", frame.uiPackSize},
@@ -96,7 +97,7 @@ void logStatus(const RedSyncFrame& frame) {
 }
 
 void sendStatus() {
-    sBCQueueTx.replace(packDiag(DIAG_STATUS, {RedL, RedCL, RedLSO}));
+    sBCQueueTx.replace(packDiag(DIAG_STATUS, own));
     if (isOn(DBG_NVOL))
         logStatus(sBCQueueTx.frame());
 }
@@ -107,7 +108,7 @@ void sendStatus() {
 void showRoleAndStatus() {
     constexpr const char* ROLES[] = {"no role yet", "ACTIVE", "STANDBY"};
     static std::optional<std::pair<RedundancyRole, RedSyncStatus>> shown;
-    const std::pair now{RedLSO.ucRole, RedLSO.ucSyncStatus};
+    const std::pair now{own.status.ucRole, own.status.ucSyncStatus};
     if (std::exchange(shown, now) != now)
         std::printf("%-20s %s, %s\n", "Redundancy", ROLES[now.first], textOf(now.second));
 }
@@ -160,7 +161,7 @@ void RedSOTask(std::uintptr_t) {
     for (;;) {
         const std::uint32_t events =
             RTOS_WaitAnyEventForever(hSOMsgEv(), SEND_STATUS | STATUS_ARRIVED);
-        if (RedCL.ucCAPhase != PHASE_SYNCHRONISED) {
+        if (own.analysis.ucCAPhase != PHASE_SYNCHRONISED) {
             RTOS_Sleep(UNSYNCHRONISED_PAUSE);
             continue;
         }

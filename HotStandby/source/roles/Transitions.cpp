@@ -43,9 +43,9 @@ void tellSmkSynchronised() {
 }
 
 void forgetPartner() {
-    RedR = {.ucRdsmVersion = RED_RDSM_VERSION_INVALID};
-    RedCR = {.ucCAPhase = PHASE_INITIAL};
-    RedRSO = {};
+    partner.identity = {.ucRdsmVersion = RED_RDSM_VERSION_INVALID};
+    partner.analysis = {.ucCAPhase = PHASE_INITIAL};
+    partner.status = {};
 }
 
 /// Identities are exchanged again, on the serial line.
@@ -56,10 +56,10 @@ void RedCommonLostOfSync() {
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
     uiIC_Cycle = IC_CYCLE_LOST;
     ChangeSyncTimeout.start();
-    RedCL.ucApp = RED_NONE;
-    RedCL.ucServConf = 0;
-    RedLSO.ucSwitchOverReason = REASON_NONE;
-    RedLSO.ucBestCond = RED_FALSE;
+    own.analysis.ucApp = RED_NONE;
+    own.analysis.ucServConf = 0;
+    own.status.ucSwitchOverReason = REASON_NONE;
+    own.status.ucBestCond = RED_FALSE;
     setBadCondition(BAD_UNABLE_SYNC, false);
     forgetEthernetFailures();
     forgetSerialFailure();
@@ -114,12 +114,12 @@ void showSynchronised(RedState before) {
 
 void SetRedundRole(RedundancyRole role) {
     const bool active = role == ACTIVE_RED;
-    if (active && RedL.ucLastRole == STANDBY_RED) // perhaps before a restart
+    if (active && own.identity.ucLastRole == STANDBY_RED) // perhaps before a restart
         blocks::putBackOutputs();
     if (active && isStandby())
         redundancy().RedSetHasJustTakenOver(true);
-    RedL.ucLastRole = RedLSO.ucRole = role;
-    RedCL.ucCAKind = active ? CA_CONFIRMATION : CA_INDICATION;
+    own.identity.ucLastRole = own.status.ucRole = role;
+    own.analysis.ucCAKind = active ? CA_CONFIRMATION : CA_INDICATION;
     trace(DBG_RDSM_EVS, " SetRedundRole %s ", active ? "ACTIVE_RED" : "STANDBY_RED");
     if (active)
         tellSmkSynchronised();
@@ -129,9 +129,9 @@ void SetRedundRole(RedundancyRole role) {
 void RedGoToStateSynchronizing() {
     setState(SYNCHRONIZING);
     RedSetLedBehaviour();
-    RedLSO.ucBestCond = RedRSO.ucBestCond = RED_FALSE;
-    RedCL.ucConfConclusion = CONF_WAIT;
-    RedCL.ucServConf = 0;
+    own.status.ucBestCond = partner.status.ucBestCond = RED_FALSE;
+    own.analysis.ucConfConclusion = CONF_WAIT;
+    own.analysis.ucServConf = 0;
     LastCmdTimer.start();
     uiIC_Cycle = IC_CYCLE_SYNCHRONIZING;
 }
@@ -140,7 +140,7 @@ void RedGoToStateSyncActive() {
     const RedState before = localState();
     setState(SYNC_ACTIVE);
     LVNSync.start();
-    RedLSO.ucBestCond = RED_TRUE;
+    own.status.ucBestCond = RED_TRUE;
     noteAllEqual();
     if (before == SYNC_STANDBY) {
         countRoleChange();
@@ -157,11 +157,11 @@ void RedGoToStateSyncActive() {
 void RedGoToStateSyncStandby() {
     const RedState before = localState();
     setState(SYNC_STANDBY);
-    RedRSO.ucRedState = NO_STATE;
-    RedLSO.ucBestCond = RED_FALSE;
+    partner.status.ucRedState = NO_STATE;
+    own.status.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
-        RedLSO.ucRole = STANDBY_RED; // before any kernel call: no host may write here any more
-        mirrorStepsDown();           // before it forgets what is on its way
+        own.status.ucRole = STANDBY_RED; // before any kernel call: no host may write here any more
+        mirrorStepsDown();               // before it forgets what is on its way
         countRoleChange();
         queueForBus(); // before the partner can hear of it: it reads the inputs at once
         SetRedundRole(STANDBY_RED);
@@ -180,7 +180,7 @@ void RedGoToStateStandAlone() {
     RedCommonLostOfSync();
     RedSetLedBehaviour();
     becomeActive();
-    RedL.ucPast = PAST_ALONE;
+    own.identity.ucPast = PAST_ALONE;
     trace(DBG_RDSM_EVS, " => STAND_ALONE  No %3d ", ++statistics.states.ucCntAlone);
 }
 
@@ -226,10 +226,10 @@ void ladderBlockHasExecuted() {
 }
 
 void RedundDisableCheckOfConfiguration() {
-    if (!isSynchronised() && (localState() != SYNCHRONIZING || RedCL.ucApp == RED_NONE))
+    if (!isSynchronised() && (localState() != SYNCHRONIZING || own.analysis.ucApp == RED_NONE))
         return;
-    RedCL.ucApp = RED_NONE;
-    RedCL.ucConfConclusion = CONF_WAIT;
+    own.analysis.ucApp = RED_NONE;
+    own.analysis.ucConfConclusion = CONF_WAIT;
     LastCmdTimer.start();
     trace(DBG_RDSM_EVS, " DisableCheckOfConfiguration for a while ");
 }

@@ -165,9 +165,22 @@ struct StatusObject {
 };
 static_assert(sizeof(StatusObject) == 36);
 
-// L is the local module, R the remote one.
-extern Identity RedL, RedR;                ///< the own one is battery-backed
-extern ConfigurationAnalysis RedCL, RedCR; ///< the own one is battery-backed
+/// The three records of one module.
+struct Side {
+    Identity& identity;
+    ConfigurationAnalysis& analysis;
+    StatusObject& status;
+};
+
+// Where the records lie. Kept memory knows those of them that are battery-backed by these names;
+// all code says `own` and `partner`.
+extern Identity RedL, RedR;
+extern ConfigurationAnalysis RedCL, RedCR;
 extern StatusObject RedLSO, RedRSO;
+
+/// What this module says of itself. Its identity and its analysis are battery-backed.
+inline constexpr Side own{RedL, RedCL, RedLSO};
+/// What this module knows of its partner: what that has last said of itself.
+inline constexpr Side partner{RedR, RedCR, RedRSO};
 
 } // namespace redund

@@ -81,9 +81,9 @@ const StateRow& rowOf(RedState state) {
 } // namespace
 
 void setState(RedState state) {
-    RedLSO.ucRedState = state;
-    RedLSO.ucSyncStatus = rowOf(state).status;
-    RedCL.ucCAPhase = rowOf(state).phase;
+    own.status.ucRedState = state;
+    own.status.ucSyncStatus = rowOf(state).status;
+    own.analysis.ucCAPhase = rowOf(state).phase;
 }
 
 void RedSetLedBehaviour() {
@@ -91,7 +91,7 @@ void RedSetLedBehaviour() {
 }
 
 void showOnLed(RedState state) {
-    const Programme& led = rowOf(state).led[RedLSO.ucRole];
+    const Programme& led = rowOf(state).led[own.status.ucRole];
     if (led.kind == Programme::Kind::Blink)
         ProgBlinkStandbyLed(led.onMs, led.offMs, led.flashes, led.pauseMs);
     else if (led.kind != Programme::Kind::Unchanged)
@@ -100,14 +100,14 @@ void showOnLed(RedState state) {
 
 void setBadCondition(std::uint16_t bits, bool bad) {
     if (bad)
-        RedLSO.ucBadCondit |= bits;
+        own.status.ucBadCondit |= bits;
     else
-        RedLSO.ucBadCondit &= static_cast<std::uint16_t>(~bits);
+        own.status.ucBadCondit &= static_cast<std::uint16_t>(~bits);
 }
 
 bool IsSomeInInitialState() {
-    return RedCL.ucCAPhase == PHASE_INITIAL ||
-           (RedCL.ucCAPhase == PHASE_ANALYSIS && !ucInitialStateGone);
+    return own.analysis.ucCAPhase == PHASE_INITIAL ||
+           (own.analysis.ucCAPhase == PHASE_ANALYSIS && !ucInitialStateGone);
 }
 
 } // namespace redund

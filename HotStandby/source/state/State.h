@@ -10,16 +10,16 @@
 namespace redund {
 
 inline RedState localState() {
-    return RedLSO.ucRedState;
+    return own.status.ucRedState;
 }
 inline RedState partnerState() {
-    return RedRSO.ucRedState;
+    return partner.status.ucRedState;
 }
 inline bool isActive() {
-    return RedLSO.ucRole == ACTIVE_RED;
+    return own.status.ucRole == ACTIVE_RED;
 }
 inline bool isStandby() {
-    return RedLSO.ucRole == STANDBY_RED;
+    return own.status.ucRole == STANDBY_RED;
 }
 inline bool isSynchronised() {
     return localState() == SYNC_ACTIVE || localState() == SYNC_STANDBY;

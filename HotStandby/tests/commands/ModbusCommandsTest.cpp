@@ -58,7 +58,7 @@ protected:
     }
     static bool isModbusBad() {
         RTOS_Sleep(2 * PASS);
-        return RedLSO.ucBadCondit & BAD_MODBUS;
+        return own.status.ucBadCondit & BAD_MODBUS;
     }
 };
 
@@ -137,7 +137,7 @@ TEST_F(ModbusCommandsTest, OnlyAWriteThatWasNotConfirmedIsSentAgain) {
     writeOnLine();
     RTOS_Sleep(1000);
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
-    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf);
+    EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf);
 }
 
 TEST_F(ModbusCommandsTest, AStandbyGetsTheStaticValuesOfItsOwnWritesBack) {
@@ -164,7 +164,7 @@ TEST_F(ModbusCommandsTest, AStandbyFollowsAnApplyAndTheSettingsThatLagBehindIt) 
     serveAs(STANDBY_RED);
     blocks::MbcfStatic& block = mirroredBlock();
     for (const int revision : {255, 0}) {
-        RedCR.ucOnApplyRev = static_cast<std::uint8_t>(revision);
+        knownPartner.analysis.ucOnApplyRev = static_cast<std::uint8_t>(revision);
         RTOS_Sleep(60000);
     }
     EXPECT_EQ(applied, (std::vector{1, 1}));
@@ -189,7 +189,7 @@ TEST_F(ModbusCommandsTest, SettingsThatArriveWhileTheSlaveStartsAreAppliedToo) {
     };
     RTOS_CreateThread(copySettings, reinterpret_cast<std::uintptr_t>(&block), "Redund RxEth1 Link",
                       16000, 0, 7);
-    RedCR.ucOnApplyRev = 1;
+    knownPartner.analysis.ucOnApplyRev = 1;
     RTOS_Sleep(1000);
     EXPECT_EQ(applied, (std::vector{1, 2}));
 }
@@ -198,7 +198,7 @@ TEST_F(ModbusCommandsTest, NoApplyLooksLikeNoneToAStandbyThatStarts) {
     serveAs(ACTIVE_RED);
     for (int apply = 1; apply <= 256; ++apply) {
         modbusControls().RedIncrementLocalOnApply_Rev();
-        ASSERT_NE(RedCL.ucOnApplyRev, 0) << apply;
+        ASSERT_NE(own.analysis.ucOnApplyRev, 0) << apply;
     }
 }
 
@@ -233,7 +233,7 @@ TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     EXPECT_TRUE(isModbusBad());
     modbusControls().RedCheckSlaveCommunication(8);
     EXPECT_FALSE(isModbusBad());
-    EXPECT_FALSE(RedLSO.ucModbusBadComm);
+    EXPECT_FALSE(own.status.ucModbusBadComm);
 
     EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::Necessary);
     modbusControls().RedIncrementLocalOnApply_Rev();

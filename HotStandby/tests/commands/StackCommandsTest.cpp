@@ -43,13 +43,13 @@ TEST_F(StackCommandsTest, AloneEveryRequestFailsAtOnce) {
 
 TEST_F(StackCommandsTest, RequestsTravelAndTheirAnswersComeBackOnce) {
     synchroniseAs(ACTIVE_RED);
-    RedCL.ucApp = IO_S;
+    own.analysis.ucApp = IO_S;
     RedundRemoteLanPutInfReq({.maxSeqNumDiff = 1, .flags = 2, .diagMsgInterval = 3});
     EXPECT_EQ(lastSent(), "09010200000003" + std::string(2 * 72, '0'));
-    EXPECT_EQ(RedCL.ucApp, IO_S);
+    EXPECT_EQ(own.analysis.ucApp, IO_S);
     RedundRemoteSetAssignInfoReq({1, 2, 3, 4, 5, 6, {'T'}});
     EXPECT_EQ(lastSent(), "070001000000020003000400050654" + std::string(2 * 35, '0'));
-    EXPECT_EQ(RedCL.ucApp, RED_NONE) << "the comparison rests";
+    EXPECT_EQ(own.analysis.ucApp, RED_NONE) << "the comparison rests";
     RedundRemoteClearAssignmentInfReq();
     EXPECT_EQ(lastSent(), "0100000000");
 
@@ -82,7 +82,7 @@ TEST_F(StackCommandsTest, NothingTakesATimeOutAway) {
 
 TEST_F(StackCommandsTest, ASwitchOverNeedsBothSynchronised) {
     synchroniseAs(ACTIVE_RED);
-    RedRSO.ucRedState = SYNCHRONIZING;
+    knownPartner.status.ucRedState = SYNCHRONIZING;
     RedundSwitchOverReq();
     EXPECT_EQ(localState(), SYNC_ACTIVE);
     partner.tell(DIAG_STATUS);

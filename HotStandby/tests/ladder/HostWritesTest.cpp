@@ -75,14 +75,14 @@ TEST_F(HostWritesTest, AChangeOfSettingsIsNoDownload) {
     confirmEveryWrite();
     nvol1131.sVar1131.uiLongRangeS = 4;
     nvol1131.sVar1131.ulNumLS = 4;
-    RedCL.ucSetLS_FS_Transf = RED_FALSE;
+    own.analysis.ucSetLS_FS_Transf = RED_FALSE;
     const std::vector<le16> indexes = {3, 1};
     const std::vector<le32> values = {7, 8};
     ASSERT_EQ(pLadder->DownloadParam({}, ladder::LAST_BLOCK, indexes, values), LADDER_DONE);
     ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
     ASSERT_TRUE(pLadder->awaitActivation());
-    EXPECT_TRUE(RedCL.uc1131DownloadComplete);
-    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf) << "the STANDBY would have to be updated";
+    EXPECT_TRUE(own.analysis.uc1131DownloadComplete);
+    EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf) << "the STANDBY would have to be updated";
     RTOS_Sleep(1000);
     EXPECT_EQ(heard(WRITE), "0400010000000408000000 0400030000000407000000 ");
     EXPECT_EQ(localState(), SYNC_ACTIVE);
@@ -124,7 +124,7 @@ TEST_F(HostWritesTest, TheActiveGivesAForwardedWriteBack) {
     EXPECT_EQ(nvol1131.LS[3], 0);
     EXPECT_EQ(nvol1131.FS[2], 2.5f);
     EXPECT_EQ(heard(WRITE), "0500020000000400002040 ");
-    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf);
+    EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf);
 }
 
 TEST_F(HostWritesTest, ABurstAndALostWriteReachTheStandby) {
@@ -160,7 +160,7 @@ TEST_F(HostWritesTest, WritesDuringAnUpdateFollowIt) {
     partner.tell(DIAG_ANALYSIS);
     RTOS_Sleep(5000);
     EXPECT_EQ(heard(WRITE), "0400070000000407000000 ");
-    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf);
+    EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf);
 }
 
 TEST_F(HostWritesTest, AnOlderImageUndoesNoWriteAndANewerOneDoes) {

@@ -26,7 +26,7 @@ protected:
         for (std::uint8_t application = RED_1131_CONFIG; application <= last; ++application) {
             if (application == RED_1131_STATIC_DATA) {
                 partnerAsksFor(application);
-                waitFor([=] { return RedCL.ucServConf == application; });
+                waitFor([=] { return own.analysis.ucServConf == application; });
                 partner.analysis.ucServConf = application;
                 partner.tell(DIAG_ANALYSIS);
                 partner.become(STANDBY_RED, SYNCHRONIZING);
@@ -63,7 +63,7 @@ TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
         partner.analysis.ucApp = state == SYNCHRONIZING ? RED_1131_LAST : FAKE_APP;
         partner.analysis.ucConfConclusion = CONF_EQUAL;
         partner.tell(DIAG_ANALYSIS);
-        EXPECT_EQ(RedCL.ucConfConclusion, CONF_NOT_READY);
+        EXPECT_EQ(own.analysis.ucConfConclusion, CONF_NOT_READY);
         EXPECT_EQ(localState(), SYNCHRONIZING);
     }
     ladder::storeHostsValue({ladder::DATA_LS, 7}, bytesOf("07000000"));
@@ -78,7 +78,7 @@ TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
     partnerComparesUpTo(RED_1131_STATIC_DATA + 1);
     RTOS_Sleep(1000);
     EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty()) << "before the partner is complete";
-    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf) << "or they would be transferred for ever";
+    EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf) << "or they would be transferred for ever";
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0400070000000407000000 ");
     partner.become(STANDBY_RED, SYNC_STANDBY);
     partner.tell(DIAG_ANALYSIS);
@@ -160,7 +160,7 @@ TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
     waitFor(is1131TransferInProgress);
     pLadder->ChooseMode(ladder::RunMode::Stop);
     partnerAsksFor(RED_1131_LAST);
-    waitFor([] { return RedCL.ucServConf == RED_1131_LAST; });
+    waitFor([] { return own.analysis.ucServConf == RED_1131_LAST; });
     RTOS_Sleep(PASS);
     EXPECT_TRUE(imagesHeard(RED_1131_MODBUS_AO) == std::vector(1, imageOf(RED_1131_MODBUS_AO)));
     EXPECT_EQ(partner.heardOf(FrameClass::Database, RED_1131_MODBUS_AO)[0].frame.room[0],
@@ -183,14 +183,14 @@ TEST_F(TransferTest, ADownloadThatPausesDoesNotHoldUpThePair) {
 
 TEST_F(TransferTest, OnlyALadderWithAProgramCountsAsDownloadedAfterAnUpdate) {
     runAs(ACTIVE_RED);
-    RedCL.uc1131DownloadComplete = RED_FALSE;
+    own.analysis.uc1131DownloadComplete = RED_FALSE;
     RTOS_Sleep(SCAN);
-    EXPECT_FALSE(RedCL.uc1131DownloadComplete);
+    EXPECT_FALSE(own.analysis.uc1131DownloadComplete);
     download("LDM 0; STM 1; _END");
-    EXPECT_TRUE(RedCL.ucSetLS_FS_Transf);
-    RedCL.uc1131DownloadComplete = RED_FALSE;
+    EXPECT_TRUE(own.analysis.ucSetLS_FS_Transf);
+    own.analysis.uc1131DownloadComplete = RED_FALSE;
     RTOS_Sleep(SCAN);
-    EXPECT_TRUE(RedCL.uc1131DownloadComplete);
+    EXPECT_TRUE(own.analysis.uc1131DownloadComplete);
 }
 
 TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {

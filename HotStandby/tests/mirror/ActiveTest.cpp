@@ -176,7 +176,7 @@ TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
         {"assignment", [] { ++hse::sDeviceIdentification.pdTag[0]; }},
     };
     synchroniseAs(ACTIVE_RED);
-    RedCL.uc1131DownloadComplete = RED_TRUE;
+    own.analysis.uc1131DownloadComplete = RED_TRUE;
     for (const auto& [what, download] : downloads) {
         partner.configuration = sumOfConfiguration();
         download();
@@ -539,7 +539,7 @@ TEST_F(ActiveTest, VariablesThatATransferHasInterruptedGoAgainBeforeAnyBlock) {
     askFor(RED_FB_SCHEDULE);
     RedGoToStateSyncActive();
     partner.become(STANDBY_RED, SYNC_STANDBY);
-    RedCR.ucConfConclusion = CONF_EQUAL;
+    knownPartner.analysis.ucConfConclusion = CONF_EQUAL;
     const std::string after = rounds(10000);
     EXPECT_EQ(after.find_first_not_of("V "), 2u * variableMessages()) << after;
 }
@@ -606,16 +606,16 @@ TEST_F(ActiveTest, ItTakesItsRoleBackFromAPartnerThatHasBegunATransfer) {
 TEST_F(ActiveTest, StaticLadderDataThatChangeOnTheirWayAreSentAgain) {
     synchroniseAs(ACTIVE_RED);
     for (const bool changed : {false, true}) {
-        RedCL.ucSetLS_FS_Transf = RED_TRUE;
+        own.analysis.ucSetLS_FS_Transf = RED_TRUE;
         partner.become(STANDBY_RED, SYNCHRONIZING);
         indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
         partner.become(STANDBY_RED, MAINTENANCE);
         indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
-        RedCL.ucSetLS_FS_Transf |= changed;
-        RedCL.ucServConf = partner.analysis.ucServConf = RED_1131_STATIC_DATA;
+        own.analysis.ucSetLS_FS_Transf |= changed;
+        own.analysis.ucServConf = partner.analysis.ucServConf = RED_1131_STATIC_DATA;
         indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
         EXPECT_EQ(localState(), SYNCHRONIZING);
-        EXPECT_EQ(RedCL.ucSetLS_FS_Transf != 0, changed);
+        EXPECT_EQ(own.analysis.ucSetLS_FS_Transf != 0, changed);
     }
 }
 

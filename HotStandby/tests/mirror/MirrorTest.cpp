@@ -103,8 +103,9 @@ void MirrorTest::send(std::uint8_t service, Bytes item) {
 void MirrorTest::update(std::uint8_t application, const std::function<void()>& transfer) {
     different.insert(application);
     givesBlocks &= application != RED_FB_CONFIG;
-    waitFor([=] { return localState() == MAINTENANCE && RedCL.ucApp == application; }, 60000);
-    ASSERT_EQ(RedCL.ucApp, application);
+    waitFor([=] { return localState() == MAINTENANCE && own.analysis.ucApp == application; },
+            60000);
+    ASSERT_EQ(own.analysis.ucApp, application);
     different.erase(application);
     RTOS_Sleep(10 * PASS);
     transfer();
@@ -129,7 +130,7 @@ void MirrorTest::askFor(std::uint8_t application) {
     partner.become(STANDBY_RED, MAINTENANCE);
     indicate(application, CONF_DIFFERENT);
     EXPECT_EQ(localState(), UPDATING_SECONDARY);
-    waitFor([=] { return RedCL.ucServConf == application; }, 60000);
+    waitFor([=] { return own.analysis.ucServConf == application; }, 60000);
     RTOS_Sleep(PASS);
 }
 

@@ -81,7 +81,7 @@ TEST_F(StandbyTest, WithoutADifferenceItIsSynchronisedAfterOneCycle) {
     join();
     const std::uint32_t time = waitFor(SYNC_STANDBY, 50000);
     EXPECT_NEAR(time, (4 + 17 + 2) * 2040, 200) << "8 s of waiting, 17 applications, the blocks";
-    RedCL.uc1131DownloadComplete = RED_TRUE;
+    own.analysis.uc1131DownloadComplete = RED_TRUE;
     EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::SynchronisedStandby)
         << "without a schedule, too";
     EXPECT_EQ(recorded("R: SecSynchronized"), 1);
@@ -134,7 +134,7 @@ TEST_F(StandbyTest, ADifferenceInTheMiddleOfACycleMakesItLookAtEverything) {
 
 TEST_F(StandbyTest, ToldOfADownloadItLooksAtOnceAndCanTakeOverUntilItFindsIt) {
     synchronise();
-    waitFor([] { return RedCL.ucApp == 9; });
+    waitFor([] { return own.analysis.ucApp == 9; });
     indications.clear();
     different = {RED_1131_CONFIG};
     partner.analysis.uc1131DownloadComplete = partner.analysis.ucSetLS_FS_Transf = RED_TRUE;
@@ -146,7 +146,7 @@ TEST_F(StandbyTest, ToldOfADownloadItLooksAtOnceAndCanTakeOverUntilItFindsIt) {
     EXPECT_FALSE(redundancy().RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, {&on, 1}}));
     waitFor(MAINTENANCE, 13000);
     EXPECT_EQ(indications.front(), RED_STK_HSE_FF);
-    EXPECT_EQ(RedCL.ucApp, RED_1131_CONFIG);
+    EXPECT_EQ(own.analysis.ucApp, RED_1131_CONFIG);
 }
 
 TEST_F(StandbyTest, ALowHalfOfItsOwnIsForgottenWhenItBecomesSynchronised) {
@@ -164,15 +164,15 @@ TEST_F(StandbyTest, ATransferThatNeverEndsIsAskedForAgain) {
     EXPECT_NEAR(waitFor(SYNCHRONIZING, 125000), 120000, 1000);
     EXPECT_EQ(recorded("R: -- Fuga FB_CONFIG fail 1"), 1);
     waitFor(MAINTENANCE, 5000);
-    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG) << "although its CRC is equal";
+    EXPECT_EQ(own.analysis.ucApp, RED_FB_CONFIG) << "although its CRC is equal";
 }
 
 TEST_F(StandbyTest, AWalkThatStandsStillAsksForTheFirstApplication) {
     synchronise();
     stale = {7};
-    waitFor([] { return RedCL.ucApp == 7; });
+    waitFor([] { return own.analysis.ucApp == 7; });
     EXPECT_NEAR(waitFor(MAINTENANCE, 310000), 301000, 1500);
-    EXPECT_EQ(RedCL.ucApp, RED_STK_HSE_FF);
+    EXPECT_EQ(own.analysis.ucApp, RED_STK_HSE_FF);
 }
 
 // --- tables --------------------------------------------------------------------------------------
@@ -183,7 +183,7 @@ TEST_F(StandbyTest, TheStackIsRestoredOnlyFromAWholeGroup) {
     sNonVolRedSmParams.deviceIndex = 7;
     sSyncAndScheduling.requestInterval = 320;
     const auto partners = copyOf(Group::Stack);
-    RedL.ulRedSN = 2000; // the partner's, for as long as this is the partner
+    own.identity.ulRedSN = 2000; // the partner's, for as long as this is the partner
     const std::uint32_t crc = crcOf(Group::Stack);
     sDeviceIdentification = {padded<32>("OWN")};
     sNonVolRedSmParams = {};
@@ -237,7 +237,7 @@ TEST_F(StandbyTest, LinksArriveSilentlyAndAGroupThatBreaksOffStopsNothing) {
     sendAll(partners, RED_LINK_OBJECT);
     EXPECT_EQ(asLinkObject[3].staleCountLimit, 0);
     send(RED_LINK_OBJECT, partners[RED_LINK_OBJECT]);
-    EXPECT_EQ(RedCL.ucApp, RED_NONE) << "the walk starts over";
+    EXPECT_EQ(own.analysis.ucApp, RED_NONE) << "the walk starts over";
     indications.clear();
     EXPECT_GE(waitFor([&] { return !indications.empty(); }, 5000), 2000u);
     EXPECT_EQ(asLinkObject[3].staleCountLimit, 0);
@@ -270,7 +270,7 @@ TEST_F(StandbyTest, EqualBlocksGetThePartnersValuesWhenTheTwoMeet) {
     givesBlocks = false;
     join();
     waitFor(MAINTENANCE, CYCLE);
-    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
+    EXPECT_EQ(own.analysis.ucApp, RED_FB_CONFIG);
     sendBlocks(partners);
     waitFor(SYNC_STANDBY, CYCLE);
     EXPECT_EQ(sRsPrmUsed.shedRcas, 777u);
@@ -287,9 +287,9 @@ TEST_F(StandbyTest, BlocksComeIntoTheirSlotsAndLeaveTheRackConfigurationAlone) {
     while (FBInstantiate(kPidBlock.ddItem)) {
     }
     FBDelete(gap);
-    RedR.ucRdsmVersion = 40;
+    knownPartner.identity.ucRdsmVersion = 40;
     EXPECT_EQ(ioServer().size(), 23555u);
-    RedR.ucRdsmVersion = RED_RDSM_VERSION;
+    knownPartner.identity.ucRdsmVersion = RED_RDSM_VERSION;
     const Item image = ioServer(), blocks = allBlocks();
     const std::vector<Item> messages = fullCopy();
     EXPECT_EQ(image.size(), 23554u);
@@ -347,7 +347,7 @@ TEST_F(StandbyTest, VariablesThatWereTornWhileSynchronisedCostAFullCopy) {
     variables.erase(variables.begin() + 2);
     sendBlocks(variables);
     waitFor(MAINTENANCE, CYCLE);
-    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
+    EXPECT_EQ(own.analysis.ucApp, RED_FB_CONFIG);
 }
 
 TEST_F(StandbyTest, AMessageThatIsNotSoundChangesNothing) {
@@ -413,7 +413,7 @@ TEST_F(StandbyTest, NonsenseOfThePartnerHarmsNothingThatAFullCopyWouldNotMend) {
     };
     for (const Item& message : {messages[0], messages[1], messages.back()})
         add(RED_FB_PARAMETERS, message);
-    RedR.ucRdsmVersion = RED_RDSM_VERSION;
+    knownPartner.identity.ucRdsmVersion = RED_RDSM_VERSION;
     add(RED_IO_SERVER, ioServer());
     for (const Group group : {Group::Stack, Group::Links, Group::Versions, Group::Schedule})
         for (const auto& [service, item] : copyOf(group))
@@ -431,7 +431,7 @@ TEST_F(StandbyTest, NonsenseOfThePartnerHarmsNothingThatAFullCopyWouldNotMend) {
         ByteReader in(input);
         if (fuzzer.below(8) == 0) {
             setState(fuzzer.below(4) ? MAINTENANCE : SYNCHRONIZING);
-            RedCL.ucApp = static_cast<std::uint8_t>(1 + fuzzer.below(5));
+            own.analysis.ucApp = static_cast<std::uint8_t>(1 + fuzzer.below(5));
         }
         if (const std::uint8_t service = in.byte()) {
             send(service, in.bytes(std::min(in.left(), LONGEST_ITEM + 10)));
@@ -444,7 +444,7 @@ TEST_F(StandbyTest, NonsenseOfThePartnerHarmsNothingThatAFullCopyWouldNotMend) {
         }
     }
     RedGoToStateSynchronizing();
-    RedCL.ucApp = RED_FB_CONFIG;
+    own.analysis.ucApp = RED_FB_CONFIG;
     update(RED_FB_CONFIG, [&] { sendBlocks(messages); });
     EXPECT_EQ(allBlocks(), blocks);
     waitFor(SYNC_STANDBY, 3 * CYCLE);

@@ -71,10 +71,10 @@ TEST(PairDiag, EveryFieldHasItsPlace) {
         EXPECT_EQ(hex(frame.payload()), fields);
 
         frame.room[size - sizeof(FrameHead) - 1] = 0xEE; // padding
-        ASSERT_TRUE(unpackDiag(frame, {RedR, RedCR, RedRSO}));
-        EXPECT_EQ(hex(packDiag(service, {RedR, RedCR, RedRSO}).payload()), fields);
+        ASSERT_TRUE(unpackDiag(frame, partner));
+        EXPECT_EQ(hex(packDiag(service, partner).payload()), fields);
         frame.uiPackSize = 40;
-        EXPECT_FALSE(unpackDiag(frame, {RedR, RedCR, RedRSO}));
+        EXPECT_FALSE(unpackDiag(frame, partner));
     }
 }
 
@@ -121,8 +121,8 @@ TEST_F(PairLink, TwoDiagMessagesWaitTheirTurnsAndAThirdIsLost) {
     }
     for (const auto& [id, devices] : {std::pair{1u, 0}, {2u, 3}, {2u, 3}}) {
         RTOS_Sleep(PASS);
-        EXPECT_EQ(RedRSO.ulInvokeId, id);
-        EXPECT_EQ(RedRSO.ucNoDevLiveListH1[2], devices);
+        EXPECT_EQ(knownPartner.status.ulInvokeId, id);
+        EXPECT_EQ(knownPartner.status.ucNoDevLiveListH1[2], devices);
     }
 }
 
@@ -281,7 +281,7 @@ TEST_F(PairLink, NoSegmentOnEthernetOvertakesTheLastOneOnTheSerialLine) {
 
 TEST_F(PairLink, TheLaddersDataGetTenTurnsOfEleven) {
     synchroniseAs(ACTIVE_RED);
-    RedCL.uc1131DownloadComplete = RED_TRUE;
+    own.analysis.uc1131DownloadComplete = RED_TRUE;
     for (int pass = 0; pass < 110; ++pass) {
         sDBQueueTx.replace({FrameClass::Database, 1});
         sDBDin1131QueueTx.replace({FrameClass::Database, 2});

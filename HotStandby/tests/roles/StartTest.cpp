@@ -70,7 +70,7 @@ struct Window {
 struct StartWindow : PairTest, testing::WithParamInterface<Window> {};
 
 TEST_P(StartWindow, FollowsTheLastRole) {
-    RedL.ucLastRole = GetParam().lastRole;
+    own.identity.ucLastRole = GetParam().lastRole;
     powerOn(false);
     const std::uint32_t waited = waitFor(STAND_ALONE);
     EXPECT_GE(waited, GetParam().least);
@@ -82,24 +82,24 @@ INSTANTIATE_TEST_SUITE_P(Pair, StartWindow,
 
 // --- role solving --------------------------------------------------------------------------------
 
-struct Side {
+struct Origin {
     RedState state;
     RedundancyRole role, lastRole;
 };
 struct Meeting {
     const char* what;
-    Side own, partners;
+    Origin own, partners;
     std::uint32_t partnersNumber; ///< the own one is 1000
     RedState state;
     RedundancyRole role;
 };
 
 constexpr RedundancyRole A = ACTIVE_RED, S = STANDBY_RED, N = NO_ROLE;
-constexpr Side NEW{INITIAL_FACT};
-constexpr Side reset(RedundancyRole lastRole) {
+constexpr Origin NEW{INITIAL_FACT};
+constexpr Origin reset(RedundancyRole lastRole) {
     return {INITIAL_RESET, NO_ROLE, lastRole};
 }
-constexpr Side in(RedState state, RedundancyRole role) {
+constexpr Origin in(RedState state, RedundancyRole role) {
     return {state, role, role};
 }
 
@@ -137,33 +137,33 @@ TEST_F(PairStart, RolesAreSolvedFromWhereBothComeFrom) {
     for (const Meeting& meeting : MEETINGS) {
         SCOPED_TRACE(meeting.what);
         setState(meeting.own.state);
-        RedLSO.ucRole = meeting.own.role;
-        RedL.ucLastRole = meeting.own.lastRole;
-        RedL.ulLastRemoteSN = partner.identity.ulRedSN = meeting.partnersNumber;
+        own.status.ucRole = meeting.own.role;
+        own.identity.ucLastRole = meeting.own.lastRole;
+        own.identity.ulLastRemoteSN = partner.identity.ulRedSN = meeting.partnersNumber;
         partner.become(meeting.partners.role, meeting.partners.state);
         partner.identity.ucLastRole = meeting.partners.lastRole;
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(localState(), meeting.state);
-        EXPECT_EQ(RedLSO.ucRole, meeting.role);
+        EXPECT_EQ(own.status.ucRole, meeting.role);
     }
 }
 
 TEST_F(PairStart, OfTwoThatWereActiveInTurnTheOneThatWentOnAloneIsItAgain) {
     partner.alive = true;
     powerOn();
-    for (const auto& [own, partners, role] :
+    for (const auto& [past, partners, role] :
          {std::tuple{PAST_ALONE, PAST_IN_PAIR, A}, std::tuple{PAST_IN_PAIR, PAST_ALONE, S},
           std::tuple{PAST_ALONE, PAST_ALONE, S}, std::tuple{PAST_ALONE, PAST_UNKNOWN, S}}) {
         setState(INITIAL_RESET);
-        RedLSO.ucRole = NO_ROLE;
-        RedL.ucLastRole = partner.identity.ucLastRole = ACTIVE_RED;
-        RedL.ucPast = own;
+        own.status.ucRole = NO_ROLE;
+        own.identity.ucLastRole = partner.identity.ucLastRole = ACTIVE_RED;
+        own.identity.ucPast = past;
         partner.identity.ucPast = partners;
-        partner.identity.ulRedSN = own == PAST_IN_PAIR ? 500 : 2000; // which speaks against it
-        RedL.ulLastRemoteSN = partner.identity.ulRedSN;
+        partner.identity.ulRedSN = past == PAST_IN_PAIR ? 500 : 2000; // which speaks against it
+        own.identity.ulLastRemoteSN = partner.identity.ulRedSN;
         partner.become(NO_ROLE, INITIAL_RESET);
         partner.tell(DIAG_IDENTITY);
-        EXPECT_EQ(RedLSO.ucRole, role) << own << partners;
+        EXPECT_EQ(own.status.ucRole, role) << past << partners;
     }
 }
 
@@ -171,10 +171,10 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
     enum Has { NOTHING, BLOCKS, FIRST, DELETED, DOWNLOAD }; ///< the FIRST blocks have just come
     const struct {
         const char* what;
-        Side own;
+        Origin own;
         Has has;
         bool whole;
-        Side partners;
+        Origin partners;
         Content content;
         RedundancyRole role;
     } cases[] = {
@@ -200,25 +200,25 @@ TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
     const std::uint8_t pidType = blocks::sBlockInfoStatic[pid].type, none = blocks::FREE_SLOT;
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
-        RedL.ulIcRes2 = CONTENT_NONE;
-        RedL.ucLastRole = NO_ROLE;
+        own.identity.ulIcRes2 = CONTENT_NONE;
+        own.identity.ucLastRole = NO_ROLE;
         blocks::sBlockInfoStatic[pid].type =
             one.has == NOTHING || one.has == FIRST ? none : pidType;
         RTOS_Sleep(2 * PASS);
         setState(one.own.state);
-        RedLSO.ucRole = one.own.role;
-        RedL.ucLastRole = one.own.lastRole;
-        RedL.ulLastRemoteSN = partner.identity.ulRedSN;
+        own.status.ucRole = one.own.role;
+        own.identity.ucLastRole = one.own.lastRole;
+        own.identity.ulLastRemoteSN = partner.identity.ulRedSN;
         blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS || one.has == FIRST ? pidType : none;
         one.has == DOWNLOAD ? IOSIniDownload(IO_BLOCKS) : IOSEndDownload(IO_BLOCKS);
-        RedCL.ucApp = RED_FB_CONFIG;
+        own.analysis.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
         partner.become(one.partners.role, one.partners.state);
         partner.identity.ucLastRole = one.partners.lastRole;
         partner.identity.ulIcRes2 = one.content;
         ucStk_HSE_FF_UnSync = true;
         partner.tell(DIAG_IDENTITY);
-        EXPECT_EQ(RedLSO.ucRole, one.role);
+        EXPECT_EQ(own.status.ucRole, one.role);
         EXPECT_EQ(ucStk_HSE_FF_UnSync, one.role != A) << "an ACTIVE lets hosts in";
         EXPECT_EQ(holdsOnlyPartOfPlant(), one.has == FIRST && !one.whole);
     }
@@ -240,7 +240,7 @@ TEST_F(PairStart, ANewModuleThatActsLeavesTheBusToThePlants) {
 }
 
 TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
-    RedL.ulLastRemoteSN = 77;
+    own.identity.ulLastRemoteSN = 77;
     powerOn(false);
     partner.alive = true;
     partner.become(ACTIVE_RED, STAND_ALONE);
@@ -249,7 +249,8 @@ TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
     RTOS_Sleep(20000);
     EXPECT_EQ(localState(), ROLE_CONFLICT);
     EXPECT_EQ(recorded("R: => RoleConflict"), 1);
-    EXPECT_EQ(RedL.ulLastRemoteSN, 77u) << "the next start must not take it for the known one";
+    EXPECT_EQ(own.identity.ulLastRemoteSN, 77u)
+        << "the next start must not take it for the known one";
     EXPECT_FALSE(started);
     partner.alive = false;
     waitFor([] { return started && localState() == STAND_ALONE; });
@@ -261,7 +262,7 @@ TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
 }
 
 TEST_F(PairStart, ANewModuleThatSolvesItsRoleBeforeItIsHeardIsNoConflict) {
-    RedL.ulLastRemoteSN = 77;
+    own.identity.ulLastRemoteSN = 77;
     powerOn(false);
     waitFor(STAND_ALONE);
     partner.alive = true;
@@ -279,8 +280,8 @@ TEST_F(PairStart, AModuleThatItsPartnerRefusesIsInConflictToo) {
     partner.identity.ulLastRemoteSN = 77;
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), ROLE_CONFLICT);
-    EXPECT_EQ(RedLSO.ucRole, NO_ROLE);
-    EXPECT_EQ(RedL.ulLastRemoteSN, 0u);
+    EXPECT_EQ(own.status.ucRole, NO_ROLE);
+    EXPECT_EQ(own.identity.ulLastRemoteSN, 0u);
 }
 
 TEST_F(PairStart, EqualSerialNumbersAreTold) {
@@ -306,10 +307,10 @@ TEST_F(PairStart, AnIncompatiblePartnerIsNeverPaired) {
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         setState(INITIAL_FACT);
-        RedL.ucRdsmVersion = one.ownVersion;
+        own.identity.ucRdsmVersion = one.ownVersion;
         partner.identity.ulDevType = one.type;
         partner.identity.ucRdsmVersion = one.version;
-        partner.identity.ulIcRes1 = RedL.ulIcRes1 + one.layoutDifference;
+        partner.identity.ulIcRes1 = own.identity.ulIcRes1 + one.layoutDifference;
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(localState(), one.pairs ? SYNCHRONIZING : INITIAL_FACT);
         EXPECT_EQ(RedGetLocalBadConditions() & BAD_UNABLE_SYNC, one.pairs ? 0 : BAD_UNABLE_SYNC);
@@ -319,7 +320,7 @@ TEST_F(PairStart, AnIncompatiblePartnerIsNeverPaired) {
 TEST_F(PairStart, OneOfTwoIncompatibleModulesActsAllTheSame) {
     const struct {
         const char* what;
-        Side own, partners;
+        Origin own, partners;
         std::uint32_t partnersNumber;
         bool acts;
     } cases[] = {
@@ -335,15 +336,15 @@ TEST_F(PairStart, OneOfTwoIncompatibleModulesActsAllTheSame) {
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
         setState(one.own.state);
-        RedLSO.ucRole = NO_ROLE;
-        RedL.ucLastRole = one.own.lastRole;
+        own.status.ucRole = NO_ROLE;
+        own.identity.ucLastRole = one.own.lastRole;
         partner.become(one.partners.role, one.partners.state);
         partner.identity.ucLastRole = one.partners.lastRole;
         partner.identity.ulRedSN = one.partnersNumber;
-        partner.identity.ulIcRes1 = RedL.ulIcRes1 + 1;
+        partner.identity.ulIcRes1 = own.identity.ulIcRes1 + 1;
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(localState(), one.acts ? STAND_ALONE : one.own.state);
-        EXPECT_EQ(RedLSO.ucRole, one.acts ? A : NO_ROLE);
+        EXPECT_EQ(own.status.ucRole, one.acts ? A : NO_ROLE);
         EXPECT_TRUE(RedGetLocalBadConditions() & BAD_UNABLE_SYNC);
     }
 }
@@ -395,7 +396,7 @@ TEST_F(PairStart, TheLedCountsOutStateAndRole) {
     for (const auto& programme : programmes) {
         SCOPED_TRACE(&programme - programmes);
         setState(programme.state);
-        RedLSO.ucRole = programme.role;
+        own.status.ucRole = programme.role;
         RedSetLedBehaviour();
         RTOS_Sleep(5);
         int flashes = 0;

@@ -222,7 +222,7 @@ TEST_P(PairCables, AllCutTheRolesStayAndOnlyTheSerialOneBringsThePairBack) {
     partner.cut = {};
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), SYNCHRONIZING);
-    EXPECT_EQ(RedLSO.ucRole, GetParam());
+    EXPECT_EQ(own.status.ucRole, GetParam());
 }
 
 TEST_P(PairCables, WhenThePartnerGoesTooOnlyTheActiveGoesOn) {
@@ -278,7 +278,7 @@ TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatKeepsOne) {
         RTOS_Sleep(1000);
         EXPECT_TRUE(lastStatus().ucBestCond);
     }
-    EXPECT_NEAR(waitFor([] { return !RedLSO.ucBestCond; }), 2000, 2 * PASS);
+    EXPECT_NEAR(waitFor([] { return !own.status.ucBestCond; }), 2000, 2 * PASS);
     RTOS_Sleep(10);
     EXPECT_EQ(lastStatus().ucSwitchOverReason, REASON_ETHERNET);
     EXPECT_TRUE(isActive());
@@ -302,7 +302,7 @@ TEST_F(PairTakeOver, EveryChangeOfTheLinksWithinTheHoldOffStartsItAgain) {
         RTOS_Sleep(20000);
         pullPlugs(pulled);
     }
-    EXPECT_NEAR(waitFor([] { return !RedLSO.ucBestCond; }, 40000), 30000 + PASS, 2 * PASS);
+    EXPECT_NEAR(waitFor([] { return !own.status.ucBestCond; }, 40000), 30000 + PASS, 2 * PASS);
 }
 
 struct PairReason : PairTakeOver, testing::WithParamInterface<SwitchOverReason> {};
@@ -424,11 +424,11 @@ TEST_F(PairRemoteIo, WhoReachesNoRackWaitsUntilItSeesThePartnerOrItsPlace) {
     }
     waitFor(STAND_ALONE, 2 * PASS);
 
-    RedLSO.ucRole = NO_ROLE; // as after a restart
+    own.status.ucRole = NO_ROLE; // as after a restart
     setState(INITIAL_RESET);
     reachRacks(false);
     RTOS_Sleep(30000);
-    EXPECT_EQ(RedLSO.ucRole, NO_ROLE);
+    EXPECT_EQ(own.status.ucRole, NO_ROLE);
     EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
     reachRacks(true);
     waitFor(STAND_ALONE, 2 * PASS);

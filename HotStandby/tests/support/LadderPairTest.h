@@ -42,7 +42,7 @@ protected:
         partner.analysis.ucConfConclusion = CONF_DIFFERENT;
         waitFor([&] {
             partner.tell(DIAG_ANALYSIS);
-            return RedCL.ucConfConclusion == CONF_READY_TO_UPDATE;
+            return own.analysis.ucConfConclusion == CONF_READY_TO_UPDATE;
         });
         partner.become(STANDBY_RED, MAINTENANCE);
         partner.tell(DIAG_ANALYSIS);

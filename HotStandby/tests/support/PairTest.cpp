@@ -29,10 +29,10 @@ void startThreads() {
 }
 
 void showLife(std::uintptr_t argument) {
-    for (auto& partner = *reinterpret_cast<ScriptedPartner*>(argument);; RTOS_Sleep(200))
+    for (auto& scripted = *reinterpret_cast<ScriptedPartner*>(argument);; RTOS_Sleep(200))
         for (const SyncMedium medium : MEDIA)
-            if (partner.alive)
-                partner.send({FrameClass::Idle, 0}, medium);
+            if (scripted.alive)
+                scripted.send({FrameClass::Idle, 0}, medium);
 }
 
 } // namespace
@@ -60,11 +60,11 @@ ScriptedPartner::ScriptedPartner()
 
 void ScriptedPartner::become(RedundancyRole role, RedState state) {
     // The module's own table knows what follows from a state.
-    std::swap(status, RedLSO);
-    std::swap(analysis, RedCL);
+    std::swap(status, own.status);
+    std::swap(analysis, own.analysis);
     setState(state);
-    std::swap(status, RedLSO);
-    std::swap(analysis, RedCL);
+    std::swap(status, own.status);
+    std::swap(analysis, own.analysis);
     status.ucRole = role;
     status.ucBestCond = state == SYNC_ACTIVE ? RED_TRUE : RED_FALSE;
     analysis.ucCAKind = role == ACTIVE_RED ? CA_CONFIRMATION : CA_INDICATION;
@@ -96,9 +96,9 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
 
 void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium medium) {
     if (frame.ucClass != FrameClass::Diag || frame.ucService != DIAG_STATUS || !isActive() ||
-        RedLSO.question == status.question)
+        own.status.question == status.question)
         return;
-    status.question = RedLSO.question;
+    status.question = own.status.question;
     status.deliverySum = delivered.sum() + lacks;
     status.configurationSum = configuration.value_or(sumOfConfiguration());
     send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
@@ -170,7 +170,7 @@ void PairTest::synchroniseAs(RedundancyRole role) {
     partner.tell(DIAG_ANALYSIS);
     RTOS_Sleep(31000);
     noteAllEqual();
-    RedCL.ucSetLS_FS_Transf = RED_FALSE;
+    own.analysis.ucSetLS_FS_Transf = RED_FALSE;
     if (role == ACTIVE_RED) {
         RedGoToStateSyncActive();
         partner.become(STANDBY_RED, SYNC_STANDBY);

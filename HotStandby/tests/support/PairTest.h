@@ -97,6 +97,7 @@ protected:
 
     // The module's threads outlive the fixture, and so must what they use.
     ScriptedPartner& partner = *new ScriptedPartner;
+    static constexpr const Side& knownPartner = redund::partner; ///< what the module knows of it
     OwnRack rack;
     std::unique_ptr<backplane::Board> partnersBoard; ///< reset it to take the partner out
     static inline bool started = false;              ///< the start-up has returned
