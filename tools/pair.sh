@@ -46,11 +46,18 @@ cable=$!
 trap 'kill $cable $(jobs -p) 2>/dev/null; wait' EXIT
 read -r -u "$laid"
 
+# The help lists neither the push-button nor a secret as --name=value.
+settings=$("$module" --help)
+lasting=()
+for option in "${options[@]}"; do
+    [[ $settings != *$'\n'"${option%%=*}="* ]] || lasting+=("$option")
+done
 starts=()
 for n in 1 2; do
     start=("$module" --state="$pair/$n" --time="$time")
     "${start[@]}" "${options[@]}" > >(sed --unbuffered "s/^/$n| /") 2>&1 &
-    starts+=("Kill module $n:        kill -9 $!" "Start it again:       $(printf '%q ' "${start[@]}")")
+    starts+=("Kill module $n:        kill -9 $!"
+        "Start it again:       $(printf '%q ' "${start[@]}" "${lasting[@]}")")
 done
 
 # What to do next stands behind what the modules print at their start. After a role conflict none acts.

@@ -322,7 +322,7 @@ class BlocksTool(ExampleTest):
                 file += f"block {block} at 10\n{more}MODE_BLK.TARGET = {target}\n"
         file += "".join(f"link {link.strip()}\n" for link in links.split(","))
         *named, _ = self.shell("qkrm-blocks download -", f"device T 1\n{file}publish LIC.OUT").splitlines()
-        answer = "link {0}.BKCAL_OUT to its controller's BKCAL_IN, or for two blocks use a splitter (SSPLT)"
+        answer = "link {0}.BKCAL_OUT to its controller's BKCAL_IN, or for two blocks to their splitter's (SSPLT)"
         helping = {tag: answer.format(tag) for tag in ("ALONE", "SECOND", "BEHIND", "MOVED", "CROSSED")}
         helping |= {"FAN": "put an STIME in front of it", "DRIVE": "put an STIME behind PUMP"}
         self.assertEqual(named, [f"{tag} cannot go from Man to Cas: {what}" for tag, what in helping.items()])

@@ -3,6 +3,7 @@
 import os
 import random
 import re
+import shlex
 import signal
 import subprocess
 import time
@@ -62,7 +63,8 @@ class Roles(PairTest):
                 for name in own.keys() - {"state"}:
                     print(name.replace("_", "-"), "=", own[name], file=file)
         output = f"{self.directory}/output"
-        script = f"{PROJECT}/tools/pair.sh {PROGRAM} {TOOLS} --pair --state={self.directory}/run"
+        options = f"--factory-start --login-user=big\\ boss --state={self.directory}/run"
+        script = f"{PROJECT}/tools/pair.sh {PROGRAM} {TOOLS} --pair {options}"
         with open(output, "w") as file:
             run = self.background(script, file)
         self.addCleanup(run.wait)
@@ -81,6 +83,9 @@ class Roles(PairTest):
         way = wait_for(way_to_tools, "what to type next")[0]
         elsewhere = f"cd /; unset QKRM_STATE QKRM_RACK; PATH=/usr/bin; {way}"
         self.assertIn("has the bus", self.shell(f"{elsewhere}; qkrm-rack show"))
+        with open(output) as file:
+            again = re.findall("Start it again: +(.*)", file.read())
+        self.assertEqual([shlex.split(line)[3:] for line in again], [["--login-user=big boss"]] * 2)
         run.send_signal(signal.SIGTERM)
         run.wait(PATIENCE)
         self.expect(

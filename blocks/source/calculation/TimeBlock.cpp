@@ -347,9 +347,11 @@ void advance(const Step& step, const Time::Run& run) {
                  (d.preOut.value != 0) != ((step.s.invertOpts & INVERT_OUT_D) != 0)};
 }
 
-/// After an input has failed, the times are uncertain until they begin anew.
+/// After an input has failed, the times are uncertain until they begin anew or are cleared. A sum
+/// may lack time also while it is 0.
 void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
-    const bool complete = isUsable(d.elapsed.status) || d.elapsed.status == BAD_OUT_OF_SERVICE;
+    const bool complete = isUsable(d.elapsed.status) || d.elapsed.status == BAD_OUT_OF_SERVICE ||
+                          (d.elapsed.value == 0 && s.timerType != ACCUMULATE);
     d.elapsed.status = d.remaining.status = complete ? GOOD : UNCERTAIN;
     if (d.elapsed.value >= s.timerSp)
         d.elapsed.status |= HIGH_LIMITED;

@@ -53,21 +53,31 @@ bool handsOn(std::uint8_t slot) {
            blockAt(slot).dynamicArea.lastMode == AUTO && !failsWithout(ALL, slot);
 }
 
-/// The blocks that hear this one and are heard by it, directly or through each other; itself, too.
-Slots circleOf(std::uint8_t slot) {
+/// Those among these blocks that hear this one and are heard by it, directly or through each other;
+/// itself, too.
+Slots circleAmong(const Slots& blocks, std::uint8_t slot) {
     std::array<Slots, BLOCK_SLOTS> heard;
     for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
-        if (handsOn(i))
+        if (blocks[i] && isOccupied(i))
             for (const InternalLink& link : linksOf(i))
                 heard[i].set(FbsGetBlockPos(link.uiIdxBlkOut));
     for (std::uint8_t via = 0; via < BLOCK_SLOTS; ++via)
-        for (Slots& each : heard)
-            if (heard[via].any() && each[via])
-                each |= heard[via];
+        if (heard[via].any())
+            for (Slots& each : heard)
+                if (each[via])
+                    each |= heard[via];
     Slots circle;
     for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
         circle[i] = heard[slot][i] && heard[i][slot];
     return circle;
+}
+
+/// Only who is in a circle by its links is asked whether it hands on.
+Slots circleOf(std::uint8_t slot) {
+    Slots blocks = circleAmong(ALL, slot);
+    for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i)
+        blocks[i] = blocks[i] && handsOn(i);
+    return circleAmong(blocks, slot);
 }
 
 } // namespace

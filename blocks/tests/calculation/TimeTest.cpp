@@ -159,6 +159,22 @@ TEST_F(Time, AFailedInputStopsItAndLeavesTheTimesUncertain) {
     EXPECT_EQ(play("1").out, "1") << "an off-delay is on while its contact is";
 }
 
+TEST_F(Time, ATimeThatAFailureHasCutIsKnownAgainWhenItIsCleared) {
+    const auto statusAfterFailure = [this](std::uint8_t type, const char* before,
+                                           const char* behind) {
+        restart(type, 9);
+        play(before);
+        signal(IN_D2, 0, BAD_NO_COMMUNICATION);
+        play("1");
+        signal(IN_D2, 0);
+        play(behind);
+        return status(OUT_EXP);
+    };
+    EXPECT_EQ(statusAfterFailure(0, "11", "1"), UNCERTAIN);
+    EXPECT_EQ(statusAfterFailure(0, "11", "10"), GOOD);
+    EXPECT_EQ(statusAfterFailure(1, "0", "0"), UNCERTAIN) << "a sum lacks time also while it is 0";
+}
+
 TEST_F(Time, RestartsOnceForAResetThatAHostWrites) {
     restart(2, 1);
     play("1111");

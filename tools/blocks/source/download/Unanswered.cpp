@@ -36,7 +36,7 @@ std::string remedyFor(const Block& block, const Diagram& diagram, const Way& way
                     motor && motor->block->type->indexOf(CAS_IN_D) != 0)
                     return "put an STIME behind " + motor->block->tag;
     return "link " + block.tag +
-           ".BKCAL_OUT to its controller's BKCAL_IN, or for two blocks use a splitter (SSPLT)";
+           ".BKCAL_OUT to its controller's BKCAL_IN, or for two blocks to their splitter's (SSPLT)";
 }
 
 } // namespace
