@@ -11,7 +11,7 @@ import unittest
 
 from examples import ExampleTest, section
 from module import wait_for
-from plant import Trace, example
+from plant import MOTOR, Trace, example
 
 NAIVE = """
 LDPEC 200
@@ -214,7 +214,7 @@ class Surprises(ExampleTest):
             self.restart,
         )
         self.switch("on", 201)
-        self.load(example("reversing.ladder").replace("LS60 = 3000", "LS60 = 300"))
+        self.load(example("reversing.ladder").replace("LS60 = 3000", "LS60 = 1000"))
         trace = Trace(self, wait=False)
         wait_for(trace.read, "a scan")
         for event in events:
@@ -224,12 +224,18 @@ class Surprises(ExampleTest):
             self.shell("qkrm-ladder mode freeze-inputs off")
             self.expect("qkrm-rack get 300", ["on"])
             event()
-            time.sleep(0.5)
+            time.sleep(0.3)
             self.switch("off", 200, 202)
-        self.expect("qkrm-rack get 302", ["on"])
+        self.expect("qkrm-rack get 302; sleep 0.5", ["on"])
         trace.stop()
-        contactors = [state for state, _ in itertools.groupby(value & 3 for value in trace.motor())]
-        self.assertEqual(contactors, [0, 1] * len(events) + [0])
+        writes = [write for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)]
+        steps = [(value, next(same).time) for value, same in itertools.groupby(writes, lambda write: write.value & 7)]
+        ready, forward = 4, 1
+        expected = [ready, ready | forward, forward, 0] * len(events) + [ready]
+        steps = steps[-len(expected) :]
+        self.assertEqual([value for value, _ in steps], expected)
+        for (_, stopped), (_, rested) in zip(steps[3::4], steps[4::4]):
+            self.assertGreater(rested - stopped, 0.9)
 
     def test_recipes_for_one_program_share_no_data(self):
         """Two pumps that take turns, beside motors, totals and the motor with `_STATUS`. The pumps'
