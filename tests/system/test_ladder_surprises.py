@@ -237,6 +237,18 @@ class Surprises(ExampleTest):
         for (_, stopped), (_, rested) in zip(steps[3::4], steps[4::4]):
             self.assertGreater(rested - stopped, 0.9)
 
+    def test_two_pumps_fail_by_what_lasts(self):
+        """Not by a dip, nor by what a silent module has said last; but a welded contactor is noticed."""
+        self.switch("on", 204, 205)
+        self.load(example("two-pumps.ladder"))
+        self.switch("on", 200, 202)
+        self.expect("qkrm-rack get 300", ["on"])
+        self.shell("qkrm-rack set 204 off; sleep 0.2; qkrm-rack set 204 on")
+        self.shell("qkrm-rack silence 0.2 on; sleep 4; qkrm-rack set 200 off")
+        self.assertEqual(self.shell("qkrm-rack get 300; qkrm-rack get 302"), "off\noff\n")
+        self.shell("qkrm-rack silence 0.2 off")
+        self.expect("qkrm-rack get 300; qkrm-rack get 302", ["off", "on"])
+
     def test_recipes_for_one_program_share_no_data(self):
         """Two pumps that take turns, beside motors, totals and the motor with `_STATUS`. The pumps'
         contactors answer, unless 206 or 207 is on."""
