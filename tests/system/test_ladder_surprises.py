@@ -11,7 +11,7 @@ import unittest
 
 from examples import ExampleTest, section
 from module import wait_for
-from plant import MOTOR, Trace, example
+from plant import Trace, example
 
 NAIVE = """
 LDPEC 200
@@ -228,13 +228,13 @@ class Surprises(ExampleTest):
             self.switch("off", 200, 202)
         self.expect("qkrm-rack get 302; sleep 0.5", ["on"])
         trace.stop()
-        writes = [write for write in trace.writes if (write.module, write.offset) == (MOTOR, 0)]
-        steps = [(value, next(same).time) for value, same in itertools.groupby(writes, lambda write: write.value & 7)]
-        ready, forward = 4, 1
-        expected = [ready, ready | forward, forward, 0] * len(events) + [ready]
+        states = itertools.groupby(trace.motor_writes(), lambda write: write.value & 3 or write.value & 4)
+        steps = [(state, next(same).time) for state, same in states]
+        forward, ready = 1, 4
+        expected = [ready, forward, 0] * len(events) + [ready]
         steps = steps[-len(expected) :]
-        self.assertEqual([value for value, _ in steps], expected)
-        for (_, stopped), (_, rested) in zip(steps[3::4], steps[4::4]):
+        self.assertEqual([state for state, _ in steps], expected)
+        for (_, stopped), (_, rested) in zip(steps[2::3], steps[3::3]):
             self.assertGreater(rested - stopped, 0.9)
 
     def test_two_pumps_fail_by_what_lasts(self):
