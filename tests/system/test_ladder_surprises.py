@@ -206,7 +206,7 @@ class Surprises(ExampleTest):
             expect("off", "on")
 
     def test_a_motor_with_two_directions_waits_for_a_button(self):
-        """Both are pressed in one scan, and come loose when the event is over."""
+        """Both are pressed in one scan, and come loose long after the event."""
         events = (
             lambda: self.shell("qkrm-rack set 201 off; sleep 0.2; qkrm-rack set 201 on"),
             lambda: self.shell("qkrm-rack silence 0.2 on; sleep 0.2; qkrm-rack silence 0.2 off"),
@@ -217,6 +217,7 @@ class Surprises(ExampleTest):
         self.load(example("reversing.ladder").replace("LS60 = 3000", "LS60 = 1000"))
         trace = Trace(self, wait=False)
         wait_for(trace.read, "a scan")
+        loose = []
         for event in events:
             self.expect("qkrm-rack get 302", ["on"])
             self.shell("qkrm-ladder mode freeze-inputs on")
@@ -224,7 +225,8 @@ class Surprises(ExampleTest):
             self.shell("qkrm-ladder mode freeze-inputs off")
             self.expect("qkrm-rack get 300", ["on"])
             event()
-            time.sleep(0.3)
+            time.sleep(1.5)
+            loose.append(time.time())
             self.switch("off", 200, 202)
         self.expect("qkrm-rack get 302; sleep 0.5", ["on"])
         trace.stop()
@@ -234,8 +236,8 @@ class Surprises(ExampleTest):
         expected = [ready, forward, 0] * len(events) + [ready]
         steps = steps[-len(expected) :]
         self.assertEqual([state for state, _ in steps], expected)
-        for (_, stopped), (_, rested) in zip(steps[2::3], steps[3::3]):
-            self.assertGreater(rested - stopped, 0.9)
+        for since, (_, rested) in zip(loose, steps[3::3]):
+            self.assertGreater(rested - since, 0.9)
 
     def test_two_pumps_fail_by_what_lasts(self):
         """Not by a dip, nor by what a silent module has said last; but a welded contactor is noticed."""
