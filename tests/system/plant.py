@@ -105,8 +105,11 @@ class Trace:
         """The controllers, each once for as long as it was the only writer."""
         return [position for position, _ in itertools.groupby(w.controller for w in self.writes)]
 
+    def motor_writes(self):
+        return [w for w in self.writes if (w.module, w.offset) == (MOTOR, 0)]
+
     def motor(self):
-        return [w.value for w in self.writes if (w.module, w.offset) == (MOTOR, 0)]
+        return [w.value for w in self.motor_writes()]
 
     def valve(self):
         """Its converter counts. A scan writes their two bytes, and then the motor's."""

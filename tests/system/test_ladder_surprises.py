@@ -4,13 +4,14 @@ Beside a recipe runs what one would write without it: there the surprise must co
 """
 
 import datetime
+import itertools
 import re
 import time
 import unittest
 
 from examples import ExampleTest, section
 from module import wait_for
-from plant import example
+from plant import Trace, example
 
 NAIVE = """
 LDPEC 200
@@ -204,39 +205,93 @@ class Surprises(ExampleTest):
             self.shell("qkrm-rack silence 0.2 off")
             expect("off", "on")
 
+    def test_a_motor_with_two_directions_waits_for_a_button(self):
+        """Both are pressed in one scan, and come loose long after the event."""
+        events = (
+            lambda: self.shell("qkrm-rack set 201 off; sleep 0.2; qkrm-rack set 201 on"),
+            lambda: self.shell("qkrm-rack silence 0.2 on; sleep 0.2; qkrm-rack silence 0.2 off"),
+            lambda: self.shell("qkrm-rack silence 0.3 on; sleep 0.2; qkrm-rack silence 0.3 off"),
+            self.restart,
+        )
+        self.switch("on", 201)
+        self.load(example("reversing.ladder").replace("LS60 = 3000", "LS60 = 1000"))
+        trace = Trace(self, wait=False)
+        wait_for(trace.read, "a scan")
+        loose = []
+        for event in events:
+            self.expect("qkrm-rack get 302", ["on"])
+            self.shell("qkrm-ladder mode freeze-inputs on")
+            self.switch("on", 200, 202)
+            self.shell("qkrm-ladder mode freeze-inputs off")
+            self.expect("qkrm-rack get 300", ["on"])
+            event()
+            time.sleep(1.5)
+            loose.append(time.time())
+            self.switch("off", 200, 202)
+        self.expect("qkrm-rack get 302; sleep 0.5", ["on"])
+        trace.stop()
+        states = itertools.groupby(trace.motor_writes(), lambda write: write.value & 3 or write.value & 4)
+        steps = [(state, next(same).time) for state, same in states]
+        forward, ready = 1, 4
+        expected = [ready, forward, 0] * len(events) + [ready]
+        steps = steps[-len(expected) :]
+        self.assertEqual([state for state, _ in steps], expected)
+        for since, (_, rested) in zip(loose, steps[3::3]):
+            self.assertGreater(rested - since, 0.9)
+
+    def test_two_pumps_fail_by_what_lasts(self):
+        """Not by a dip, nor by what a silent module has said last; but a welded contactor is noticed."""
+        self.switch("on", 204, 205)
+        self.load(example("two-pumps.ladder"))
+        self.switch("on", 200, 202)
+        self.expect("qkrm-rack get 300", ["on"])
+        self.shell("qkrm-rack set 204 off; sleep 0.2; qkrm-rack set 204 on")
+        self.shell("qkrm-rack silence 0.2 on; sleep 4; qkrm-rack set 200 off")
+        self.assertEqual(self.shell("qkrm-rack get 300; qkrm-rack get 302"), "off\noff\n")
+        self.shell("qkrm-rack silence 0.2 off")
+        self.expect("qkrm-rack get 300; qkrm-rack get 302", ["off", "on"])
+
     def test_recipes_for_one_program_share_no_data(self):
-        """Two pumps that take turns, beside a motor, totals and the motor with `_STATUS`."""
+        """Two pumps that take turns, beside motors, totals and the motor with `_STATUS`. The pumps'
+        contactors answer, unless 206 or 207 is on."""
         texts = [
-            (example("two-pumps.ladder"), 200, 300),
+            (example("two-pumps.ladder").replace("C 202", "M 90").replace("C 203", "M 91"), 200, 300),
             (example("motor.ladder"), 210, 304),
             (recipe("A stop button on a missing module does nothing"), 213, 307),
             (example("totals.ladder"), 216, None),
+            (example("reversing.ladder"), 1000, 310),
         ]
-        program = "project P\nmodule 0.0 8AI\ninputs 20 21\noutputs 30\n"
+        program = "project P\nmodule 0.0 8AI\ninputs 20 21 100\noutputs 30 31\n"
+        program += "LDC 300; ANDNC 206; STM 90\nLDC 301; ANDNC 207; STM 91\n"
         for text, *first in texts:
             text = re.sub("(?m)^(project|module|inputs|outputs|_END).*", "", text)
             program += re.sub(r"(?<=C )([23])0(\d)", lambda m: str(first[int(m[1]) - 2] + int(m[2])), text)
 
         def expect(*on):
-            states = ["on" if point in on else "off" for point in range(300, 308)]
-            self.expect("sleep 0.5; for p in 0 1 2 3 4 5 6 7; do qkrm-rack get 30$p; done", states)
+            points = [*range(300, 308), 310, 311]
+            states = ["on" if point in on else "off" for point in points]
+            self.expect(f"sleep 0.5; for p in {' '.join(map(str, points))}; do qkrm-rack get $p; done", states)
 
-        self.switch("on", 202, 203, 204, 205, 214, 215)
+        self.shell("qkrm-rack plug 1.0 16DI")
+        self.switch("on", 204, 205, 214, 215, 1001)
         self.load(program + "_END")
         expect()
         self.switch("on", 200, 213, 216)
         expect(300, 307)
-        self.switch("off", 200, 213)
+        self.switch("on", 1002)
+        expect(300, 307, 311)
+        self.switch("off", 200, 213, 1001)
         expect(307)
         self.switch("on", 200)
         expect(301, 307)
-        self.switch("off", 203)  # the contactor's feedback
+        self.switch("on", 207)
         expect(300, 303, 307)
         self.restart()
         expect(300, 303)
         self.switch("off", 204)  # the fault contact
         expect(302, 303)
-        self.switch("on", 203, 204, 210)
+        self.switch("off", 207)
+        self.switch("on", 204, 210)
         expect(302, 303, 304, 305)
         self.switch("on", 201)  # the reset button
         expect(300, 304, 305)
