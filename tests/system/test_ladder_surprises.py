@@ -240,7 +240,8 @@ class Surprises(ExampleTest):
             self.assertGreater(rested - since, 0.9)
 
     def test_two_pumps_fail_by_what_lasts(self):
-        """Not by a dip, nor by what a silent module has said last; but a welded contactor is noticed."""
+        """Not by a dip, nor by what a silent module has said last; but a welded contactor is noticed. A
+        pump that has a fault while it stands is not started."""
         self.switch("on", 204, 205)
         self.load(example("two-pumps.ladder"))
         self.switch("on", 200, 202)
@@ -250,6 +251,12 @@ class Surprises(ExampleTest):
         self.assertEqual(self.shell("qkrm-rack get 300; qkrm-rack get 302"), "off\noff\n")
         self.shell("qkrm-rack silence 0.2 off")
         self.expect("qkrm-rack get 300; qkrm-rack get 302", ["off", "on"])
+        self.switch("off", 205)
+        trace = Trace(self, wait=False)
+        self.switch("on", 200)
+        self.expect("qkrm-rack get 303", ["on"])
+        trace.stop()
+        self.assertFalse(any(value & 2 for value in trace.motor()))
 
     def test_recipes_for_one_program_share_no_data(self):
         """Two pumps that take turns, beside motors, totals and the motor with `_STATUS`. The pumps'
