@@ -385,19 +385,32 @@ class BlocksTool(ExampleTest):
             self.shell("qkrm-rack set 2 90%")
             told("NEW.HI_ALM  priority 3  active, value 90")
 
-    def test_the_mark_of_a_rival_ends_with_the_next_download(self):
+    def test_a_module_gets_no_tag_or_index_of_another_one(self):
+        """But it keeps them where the other one comes back, and both then bear a mark until the next
+        download."""
+
         def is_marked():
             return "ANOTHER HAS ITS TAG" in self.shell("qkrm-blocks find")
 
         rival = self.second_module()
+        download = f"qkrm-blocks --module={rival.address} download -"
         field = "device T 1\nblock A PID at 0\npublish A.OUT"
-        self.shell("qkrm-blocks download -", field)
-        told = self.try_shell(f"qkrm-blocks --module={rival.address} download -", "device T 2")
+        self.shell("qkrm-blocks download -", field.replace("T 1", "T 3"))
+        by_the_other_address = f"qkrm-blocks --module={self.module.settings['interface_b']} download -"
+        self.shell(by_the_other_address, field)
+        for file, what in {"device T 2": "tag T", "device U 1": "index 1"}.items():
+            taken = f"the module at {self.module.address} has the {what}: give this one another"
+            self.assertIn(taken, self.refusal(download, file))
+        self.module.power_off()
+        self.shell(download, "device T 2")  # in place of the first one
+        self.module.power_on()
+        told = self.try_shell(download, "device T 2")
         self.assertIn(f"warning: the module at {self.module.address} has the tag T too", told.stderr)
         wait_for(is_marked, "the mark")
         own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
-        self.shell(f"qkrm-blocks --module={rival.address} clear")
-        self.shell(f"qkrm-blocks --module={rival.address} download -", own)
+        clear = f"qkrm-blocks --module={rival.address} clear"
+        self.shell(clear)
+        self.shell(download, own)
         rival.power_off()
         self.assertTrue(is_marked())
         self.shell("qkrm-blocks download -", field)

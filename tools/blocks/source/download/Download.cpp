@@ -543,7 +543,7 @@ private:
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {
-    checkAddressee(identify(module), strategy.tag);
+    checkAddressee(identify(module), strategy.tag, strategy.deviceIndex);
     const std::vector<Source> sources = findSources(module, strategy); // takes its time
     const Device before = identify(module);
     Device device;
@@ -565,9 +565,10 @@ void downloadAlone(const Address& module, const Strategy& strategy) {
     download.reset();
     const auto end = Clock::now();
     try {
+        const std::vector<Device> all = findDevices(module);
         if (published != publishedBefore)
-            tellWhoMisses(device, strategy.deviceIndex, publishedBefore, published);
-        tellRivals(device);
+            tellWhoMisses(device, all, strategy.deviceIndex, publishedBefore, published);
+        tellRivals(device, all);
     } catch (const Failure& failure) { // the download itself is done
         tools::warn("the other modules cannot be asked: " + failure.text);
     }

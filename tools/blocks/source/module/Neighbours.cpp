@@ -59,9 +59,9 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
     session.write(object, characteristics);
 }
 
-void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Published& before,
-                   const Published& now) {
-    for (const Device& other : findDevices(device.address))
+void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
+                   const Published& before, const Published& now) {
+    for (const Device& other : all)
         if (!other.tag().empty() && other.tag() != device.tag() && !isStandby(other))
             try {
                 Session session(other);

@@ -24,7 +24,7 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
 
 /// Names the inputs in other modules that await a value which the device has published, or another
 /// one of its index, and which is no longer in that place.
-void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Published& before,
-                   const Published& now);
+void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
+                   const Published& before, const Published& now);
 
 } // namespace hsehost
