@@ -80,6 +80,7 @@ class SharedLoop(ExampleTest):
         copy = field.replace("device TANK ", "device TANK2 ")
         self.shell(f"qkrm-rack --rack={third.state}/rack set 1 40%")
         self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
+        self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
         self.expect(f"qkrm-blocks --module={third.address} read LT.OUT.STATUS", ["... = Good"])
         time.sleep(1)
         self.assertIn("= Bad", self.shell(f"{control} read LIC.IN.STATUS"))

@@ -566,8 +566,7 @@ void downloadAlone(const Address& module, const Strategy& strategy) {
     const auto end = Clock::now();
     try {
         const std::vector<Device> all = findDevices(module);
-        if (published != publishedBefore)
-            tellWhoMisses(device, all, strategy.deviceIndex, publishedBefore, published);
+        tellWhoMisses(device, all, strategy.deviceIndex, publishedBefore, published);
         tellRivals(device, all);
     } catch (const Failure& failure) { // the download itself is done
         tools::warn("the other modules cannot be asked: " + failure.text);

@@ -78,7 +78,8 @@ void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::ui
                              other.tag() + " again");
                 }
             } catch (const Failure& failure) {
-                tell(other.tag() + " may miss a value: " + failure.what());
+                if (now != before)
+                    tell(other.tag() + " may miss a value: " + failure.what());
             }
 }
 
