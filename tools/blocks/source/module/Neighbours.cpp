@@ -30,7 +30,8 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
         for (const std::size_t i : numbers)
             forLine(strategy.subscriptions[i].line, [&] {
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];
-                const Variable output = publisher.parseVariable(wanted.output);
+                const Variable output =
+                    tools::about(tag, [&] { return publisher.parseVariable(wanted.output); });
                 const std::uint32_t index = output.object.index;
                 for (const auto& [place, link] : links)
                     if (output.item && link.service == LinkService::Publisher &&

@@ -77,7 +77,9 @@ Device findOther(const Address& module, const std::string& tag) {
         return found.has_value();
     });
     if (!found)
-        throw Failure("no module has the tag " + tag + ": download its file first");
+        throw Failure("no module has the tag " + tag +
+                      ": download its file first, or this one without the lines that subscribe "
+                      "to it");
     return *found;
 }
 
