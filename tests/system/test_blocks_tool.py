@@ -244,6 +244,23 @@ class BlocksTool(ExampleTest):
             self.assertIn(reason, self.refusal("qkrm-blocks download -", f"device TANK 7\n{text}"))
         self.assertRegex(self.shell("qkrm-blocks show"), "(?s)TANK.*LIC.*schedule 1 runs")
 
+    def test_a_file_that_was_cut_off_removes_nothing(self):
+        """Several editors leave the last line without its end, too: that alone is no reason."""
+
+        def shown():
+            return re.findall(r"(?m)^(?:block \S+|link .*)", self.shell("qkrm-blocks show"))
+
+        plant = "device T 1\nblock A ADT at 0\nblock B ADT at 20\nlink A.OUT_1 B.IN_1\nlink A.OUT_2 B.IN_2\n"
+        self.shell("qkrm-blocks download -", plant)
+        whole = shown()
+        self.shell(f"printf '{plant[:-1]}' | qkrm-blocks download -")
+        for end in "\nlink A.OUT_2", " at 20", "\nblock B":
+            line = f"printf '{plant[: plant.index(end)]}' | qkrm-blocks download -"
+            self.assertIn("the last line has no end", self.refusal(line))
+            self.assertEqual(shown(), whole)
+        self.shell("qkrm-blocks download -", plant[: plant.index("link A.OUT_2")])
+        self.assertEqual(shown(), whole[:-1])
+
     def test_a_refused_value_says_why(self):
         self.shell("qkrm-blocks download -", """
             device T 1
