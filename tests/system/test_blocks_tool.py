@@ -426,7 +426,7 @@ class BlocksTool(ExampleTest):
         wait_for(is_marked, "the mark")
         own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
         clear = f"qkrm-blocks --module={rival.address} clear"
-        self.assertIn("all blocks stand still until a file", self.shell(clear))
+        self.assertIn("all blocks stand still until the next file", self.shell(clear))
         self.assertEqual(self.shell(clear), "")
         self.assertIn("T: the module has no block B", self.refusal(download, own.replace("A.OUT", "B.OUT")))
         self.shell(download, own)

@@ -302,8 +302,8 @@ void clear(const Address& module, Arguments) {
     const bool stopsBlocks = runsSchedule(device);
     clearAssignment(device);
     if (stopsBlocks)
-        tell("all blocks stand still until a file has been downloaded: motors run on, and their "
-             "STOP does nothing");
+        tell("all blocks stand still until the next file: motors run on, and STOP does "
+             "nothing");
     awaitStorage();
 }
 
