@@ -61,7 +61,9 @@ class ExampleTest(ModuleTest):
         return {"shell": True, "cwd": PROJECT, "env": environment, "text": True}
 
     def try_shell(self, line, text=""):
-        """For commands that end soon: to look for leaks then would take half of their time."""
+        """For commands that end soon: to look for leaks then would take half of their time. A person
+        ends the last line of a text, too."""
+        text += "\n" * (text != "" and not text.endswith("\n"))
         options = self.options()
         options["env"].setdefault("ASAN_OPTIONS", "detect_leaks=0")
         return subprocess.run(line, input=text, capture_output=True, timeout=PATIENCE, **options)

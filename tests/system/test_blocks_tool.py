@@ -244,6 +244,23 @@ class BlocksTool(ExampleTest):
             self.assertIn(reason, self.refusal("qkrm-blocks download -", f"device TANK 7\n{text}"))
         self.assertRegex(self.shell("qkrm-blocks show"), "(?s)TANK.*LIC.*schedule 1 runs")
 
+    def test_a_file_that_was_cut_off_removes_nothing(self):
+        """Several editors leave the last line without its end, too: that alone is no reason."""
+
+        def shown():
+            return re.findall(r"(?m)^(?:block \S+|link .*)", self.shell("qkrm-blocks show"))
+
+        plant = "device T 1\nblock A ADT at 0\nblock B ADT at 20\nlink A.OUT_1 B.IN_1\nlink A.OUT_2 B.IN_2\n"
+        self.shell("qkrm-blocks download -", plant)
+        whole = shown()
+        self.shell(f"printf '{plant[:-1]}' | qkrm-blocks download -")
+        for end in "\nlink A.OUT_2", " at 20", "\nblock B":
+            line = f"printf '{plant[: plant.index(end)]}' | qkrm-blocks download -"
+            self.assertIn("the last line has no end", self.refusal(line))
+            self.assertEqual(shown(), whole)
+        self.shell("qkrm-blocks download -", plant[: plant.index("link A.OUT_2")])
+        self.assertEqual(shown(), whole[:-1])
+
     def test_a_refused_value_says_why(self):
         self.shell("qkrm-blocks download -", """
             device T 1
@@ -385,19 +402,34 @@ class BlocksTool(ExampleTest):
             self.shell("qkrm-rack set 2 90%")
             told("NEW.HI_ALM  priority 3  active, value 90")
 
-    def test_the_mark_of_a_rival_ends_with_the_next_download(self):
+    def test_a_module_gets_no_tag_or_index_of_another_one(self):
+        """But it keeps them where the other one comes back, and both then bear a mark until the next
+        download."""
+
         def is_marked():
             return "ANOTHER HAS ITS TAG" in self.shell("qkrm-blocks find")
 
         rival = self.second_module()
+        download = f"qkrm-blocks --module={rival.address} download -"
         field = "device T 1\nblock A PID at 0\npublish A.OUT"
-        self.shell("qkrm-blocks download -", field)
-        told = self.try_shell(f"qkrm-blocks --module={rival.address} download -", "device T 2")
+        self.shell("qkrm-blocks download -", field.replace("T 1", "T 3"))
+        by_the_other_address = f"qkrm-blocks --module={self.module.settings['interface_b']} download -"
+        self.shell(by_the_other_address, field)
+        for file, what in {"device T 2": "tag T", "device U 1": "index 1"}.items():
+            taken = f"the module at {self.module.address} has the {what}: give this one another"
+            self.assertIn(taken, self.refusal(download, file))
+        self.module.power_off()
+        self.shell(download, "device T 2")  # in place of the first one
+        self.module.power_on()
+        told = self.try_shell(download, "device T 2")
         self.assertIn(f"warning: the module at {self.module.address} has the tag T too", told.stderr)
         wait_for(is_marked, "the mark")
         own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
-        self.shell(f"qkrm-blocks --module={rival.address} clear")
-        self.shell(f"qkrm-blocks --module={rival.address} download -", own)
+        clear = f"qkrm-blocks --module={rival.address} clear"
+        self.assertIn("all blocks stand still until the next file", self.shell(clear))
+        self.assertEqual(self.shell(clear), "")
+        self.assertIn("T: the module has no block B", self.refusal(download, own.replace("A.OUT", "B.OUT")))
+        self.shell(download, own)
         rival.power_off()
         self.assertTrue(is_marked())
         self.shell("qkrm-blocks download -", field)

@@ -229,7 +229,7 @@ class BrokenDownloads(ExampleTest):
             command = f"exec qkrm-blocks --module={relay.address} download - >/dev/null 2>&1"
             tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
             left = writes
-            tool.communicate(text)
+            tool.communicate(text + "\n")
             left = None
             return tool.returncode != 0
 

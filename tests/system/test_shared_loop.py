@@ -33,6 +33,26 @@ class Guide(GuideTest):
 
 
 class SharedLoop(ExampleTest):
+    def test_values_find_their_way_after_each_download_behind_a_clear(self):
+        """The links keep the numbers of VCRs that have gone, in another order than the file's."""
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        field = "device TANK 7\nmacrocycle 100\nblock RACK HC\n IO_TYPE_R0 = 8AI\n MODE_BLK.TARGET = Auto\n"
+        plant = "device CONTROL 2\nmacrocycle 100\n"
+        for n in 1, 2, 3:
+            field += f"block LT{n} AI at {n}\n XD_SCALE = 20 4 1211 2\n L_TYPE = 2\n CHANNEL = {n}\n"
+            field += " MODE_BLK.TARGET = Auto\n"
+            plant += f"block LIC{n} PID at {n}\nsubscribe LIC{n}.IN TANK/LT{n}.OUT\n"
+        for published in (3,), (2, 3), (1, 2, 3):
+            file = field + "".join(f"publish LT{n}.OUT\n" for n in published)
+            self.shell("qkrm-blocks download -", file)
+        steps = ["true", "qkrm-blocks clear", "true", f"{control} clear", "true", "true"]
+        for level, step in enumerate(steps, 3):
+            self.shell(f"{step}; qkrm-blocks download -", file)
+            self.shell(f"{control} download -", plant)
+            self.shell("; ".join(f"qkrm-rack set {n} {level}{n}.1%" for n in (1, 2, 3)))
+            rows = [f"LIC{n}.IN = Good {level}{n}..." for n in (1, 2, 3)]
+            self.expect(f"{control} read LIC1.IN LIC2.IN LIC3.IN", rows)
+
     def test_another_index_ends_a_value_and_no_alarm(self):
         """The index goes to a module with a copy of the file, as trains of equal tanks have."""
         second, third = self.second_module(), self.second_module()
@@ -59,6 +79,7 @@ class SharedLoop(ExampleTest):
 
         copy = field.replace("device TANK ", "device TANK2 ")
         self.shell(f"qkrm-rack --rack={third.state}/rack set 1 40%")
+        self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
         self.assertIn(lost, self.shell(f"qkrm-blocks --module={third.address} download -", copy))
         self.expect(f"qkrm-blocks --module={third.address} read LT.OUT.STATUS", ["... = Good"])
         time.sleep(1)

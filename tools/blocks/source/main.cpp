@@ -286,8 +286,24 @@ void loadStrategy(const Address& module, Arguments arguments) {
     });
 }
 
+/// Modules without a tag, and busy ones, give no session to ask in: `clear` needs none.
+bool runsSchedule(const Device& device) {
+    try {
+        Session session(device);
+        return session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST))
+                   .activeDomain != 0;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 void clear(const Address& module, Arguments) {
-    clearAssignment(identify(module));
+    const Device device = identify(module);
+    const bool stopsBlocks = runsSchedule(device);
+    clearAssignment(device);
+    if (stopsBlocks)
+        tell("all blocks stand still until the next file: motors run on, and STOP does "
+             "nothing");
     awaitStorage();
 }
 
@@ -319,8 +335,9 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"units", "", 0, 0, [](const Address&, Arguments) { listUnits(); },
      "Lists the units and their numbers, which a scale has in UNITS_INDEX."},
     {"clear", "", 0, 0, clear,
-     "Takes tag and index from the module; its schedule stops. The blocks stay.\n"
-     "The next file can give it another tag."},
+     "Takes tag and index from the module; its schedule stops. The blocks stay,\n"
+     "but stand still: motors run on, and STOP does nothing. The next file can\n"
+     "give it another tag."},
     {"switch-over", "", 0, 0,
      [](const Address& module, Arguments) { switchOver(identify(module)); },
      "Asks the ACTIVE module of a synchronised pair to change roles with its\n"

@@ -138,6 +138,7 @@ private:
         findBlocks();
         compareSettings();
         _rewiring.findWires();
+        requireEnd();
         _rewiring.requireOrder();
         makeBlocks();
         _rewiring.findWires();
@@ -169,6 +170,14 @@ private:
                 _rewiring.put(wire);
         _wiring.makeRoom(_wires);
         finishSettings();
+    }
+
+    /// Several editors leave out the end of the last line. A file that was cut off lacks it, too,
+    /// and the lines behind it: what these have made would go.
+    void requireEnd() const {
+        if (!_strategy.hasEnd && !(_others.empty() && _wiring.unwanted(_wires, _others).empty()))
+            throw Failure("blocks or links would go, and the last line has no end: if the file was "
+                          "not cut off, end that line");
     }
 
     /// Writes what is left: what a block takes only out of service, while all stand still, and then
@@ -543,7 +552,7 @@ private:
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {
-    checkAddressee(identify(module), strategy.tag);
+    checkAddressee(identify(module), strategy.tag, strategy.deviceIndex);
     const std::vector<Source> sources = findSources(module, strategy); // takes its time
     const Device before = identify(module);
     Device device;
@@ -565,9 +574,9 @@ void downloadAlone(const Address& module, const Strategy& strategy) {
     download.reset();
     const auto end = Clock::now();
     try {
-        if (published != publishedBefore)
-            tellWhoMisses(device, strategy.deviceIndex, publishedBefore, published);
-        tellRivals(device);
+        const std::vector<Device> all = findDevices(module);
+        tellWhoMisses(device, all, strategy.deviceIndex, publishedBefore, published);
+        tellRivals(device, all);
     } catch (const Failure& failure) { // the download itself is done
         tools::warn("the other modules cannot be asked: " + failure.text);
     }

@@ -30,7 +30,8 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
         for (const std::size_t i : numbers)
             forLine(strategy.subscriptions[i].line, [&] {
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];
-                const Variable output = publisher.parseVariable(wanted.output);
+                const Variable output =
+                    tools::about(tag, [&] { return publisher.parseVariable(wanted.output); });
                 const std::uint32_t index = output.object.index;
                 for (const auto& [place, link] : links)
                     if (output.item && link.service == LinkService::Publisher &&
@@ -59,9 +60,9 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
     session.write(object, characteristics);
 }
 
-void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Published& before,
-                   const Published& now) {
-    for (const Device& other : findDevices(device.address))
+void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
+                   const Published& before, const Published& now) {
+    for (const Device& other : all)
         if (!other.tag().empty() && other.tag() != device.tag() && !isStandby(other))
             try {
                 Session session(other);
@@ -78,7 +79,8 @@ void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Publis
                              other.tag() + " again");
                 }
             } catch (const Failure& failure) {
-                tell(other.tag() + " may miss a value: " + failure.what());
+                if (now != before)
+                    tell(other.tag() + " may miss a value: " + failure.what());
             }
 }
 

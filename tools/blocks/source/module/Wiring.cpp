@@ -104,9 +104,18 @@ const LinkObject* Wiring::sourceOf(std::uint32_t input) const {
     return present ? &present->second : nullptr;
 }
 
-hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
+/// A module that loses its tag loses its VCRs, too, but its links keep their numbers. Of two with
+/// the same, one would take the other one's VCR in each download.
+std::uint32_t Wiring::vcrOf(const LinkObject& link) const {
     const auto* const present = presentFor(link);
-    const auto vcr = present ? _vcrs.find(present->second.vcr) : _vcrs.end();
+    const auto hasSame = [present](const auto& other) {
+        return other.second.service > LinkService::Local && other.second.vcr == present->second.vcr;
+    };
+    return present && std::ranges::count_if(_links, hasSame) == 1 ? present->second.vcr.get() : 0;
+}
+
+hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
+    const auto vcr = _vcrs.find(vcrOf(link));
     return vcr == _vcrs.end() ? hse::SHseVcrEntry{} : vcr->second;
 }
 
@@ -266,8 +275,7 @@ void Wiring::put(const Wire& wire) {
     LinkObject link = wire.link;
     if (hse::SHseVcrEntry vcr = wire.vcr; vcr.VcrType != hse::VcrKind::Unconfigured) {
         vcr.RelatedSession = sessionFor(vcr.VcrType);
-        link.vcr = static_cast<std::uint16_t>(
-            place(_vcrs, hse::CONFIGURED_VCRS, present ? present->second.vcr.get() : 0, vcr));
+        link.vcr = static_cast<std::uint16_t>(place(_vcrs, hse::CONFIGURED_VCRS, vcrOf(link), vcr));
     }
     if (present && sameBytes(present->second, link))
         return;

@@ -115,6 +115,8 @@ private:
 
     /// The link that ends where that one does, or null.
     const Links::value_type* presentFor(const LinkObject& link) const;
+    /// The OD index of the VCR that this link has for itself, or 0.
+    std::uint32_t vcrOf(const LinkObject& link) const;
     template <typename Entry>
     void write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
     template <typename Entry>

@@ -37,6 +37,20 @@ void setAssignment(const Device& device, const std::string& tag, std::uint16_t i
                                             .operationalAddress = present.operationalAddress}));
 }
 
+/// The tag or the index, if another module has it; empty for none. The partner of a pair may have
+/// both. A module answers from one address, by whichever it is asked.
+std::string sharedWith(const Device& other, const Device& device, const std::string& tag,
+                       std::uint16_t index) {
+    if (other.identity.operationalAddress == device.identity.operationalAddress)
+        return "";
+    if (other.tag() == tag)
+        return other.identity.redundancyState == device.identity.redundancyState ? "tag " + tag
+                                                                                 : "";
+    return !other.tag().empty() && other.identity.deviceIndex == index
+               ? "index " + std::to_string(index)
+               : "";
+}
+
 } // namespace
 
 Device identify(const Address& module) {
@@ -63,7 +77,9 @@ Device findOther(const Address& module, const std::string& tag) {
         return found.has_value();
     });
     if (!found)
-        throw Failure("no module has the tag " + tag + ": download its file first");
+        throw Failure("no module has the tag " + tag +
+                      ": download its file first, or this one without the lines that subscribe "
+                      "to it");
     return *found;
 }
 
@@ -72,7 +88,7 @@ void clearAssignment(const Device& device) {
            bytesOf(hse::SClearAssignReqMsgPar{device.identity.deviceId, device.identity.pdTag}));
 }
 
-void checkAddressee(const Device& device, const std::string& tag) {
+void checkAddressee(const Device& device, const std::string& tag, std::uint16_t index) {
     const std::string module = "the module at " + bsp::dotted(device.address);
     if (isStandby(device))
         throw Failure(module + " takes no file" + tools::STANDBY_REFUSES);
@@ -80,6 +96,13 @@ void checkAddressee(const Device& device, const std::string& tag) {
         throw Failure("the file is for " + tag + ", and " + module + " is " + device.tag() +
                       ": name the right one with --module, or take its tag away with "
                       "\"qkrm-blocks clear\"");
+    const int behind = device.identity.deviceIndex - index; // of a pair, it may be the second one
+    if (device.tag() == tag && (behind == 0 || behind == 1))
+        return;
+    for (const Device& other : findDevices(device.address))
+        if (const std::string what = sharedWith(other, device, tag, index); !what.empty())
+            throw Failure("the module at " + bsp::dotted(other.address) + " has the " + what +
+                          ": give this one another, or switch that one off first");
 }
 
 Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
@@ -101,18 +124,13 @@ void restoreAssignment(const Device& before) {
     }
 }
 
-void tellRivals(const Device& device) {
-    const std::string index = std::to_string(device.identity.deviceIndex);
-    for (const Device& other : findDevices(device.address)) {
-        const bool hasTag = other.tag() == device.tag();
-        const bool isPartner = hasTag && isStandby(other) != isStandby(device);
-        const bool hasIndex = other.identity.deviceIndex == device.identity.deviceIndex;
-        if (other.address != device.address && !isPartner && !other.tag().empty() &&
-            (hasTag || hasIndex))
-            tools::warn("the module at " + bsp::dotted(other.address) + " has the " +
-                        (hasTag ? "tag " + device.tag() : "index " + index) +
+void tellRivals(const Device& device, const std::vector<Device>& all) {
+    for (const Device& other : all)
+        if (const std::string what =
+                sharedWith(other, device, device.tag(), device.identity.deviceIndex);
+            !what.empty())
+            tools::warn("the module at " + bsp::dotted(other.address) + " has the " + what +
                         " too: give one of them another");
-    }
 }
 
 void switchOver(const Device& device) {

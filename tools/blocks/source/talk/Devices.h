@@ -26,16 +26,17 @@ inline bool isStandby(const Device& device) {
 
 /// Takes tag and index away. The module forgets its schedule, sessions and VCRs with them.
 void clearAssignment(const Device& device);
-/// Fails unless a file for that tag may be for the module. Another device's would replace all that
-/// the module does.
-void checkAddressee(const Device& device, const std::string& tag);
+/// Fails unless a file for that tag and index may be for the module. Another device's would replace
+/// all that the module does. With the tag or index of another module in the network it would send
+/// its values in that one's name.
+void checkAddressee(const Device& device, const std::string& tag, std::uint16_t index);
 /// Gives a module tag and index, unless it has them. That also ends the mark of one that has met
 /// another with the same; it gets the mark again where that one is still there.
 Device assign(const Address& module, const std::string& tag, std::uint16_t index);
 /// Gives a module back the tag and index that it had, or none.
 void restoreAssignment(const Device& before);
-/// Warns of other modules with the device's tag or index.
-void tellRivals(const Device& device);
+/// Warns of those modules that have the device's tag or index, too.
+void tellRivals(const Device& device, const std::vector<Device>& all);
 /// Asks the ACTIVE of a synchronised pair to change roles with its partner.
 void switchOver(const Device& device);
 

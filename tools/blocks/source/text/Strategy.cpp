@@ -89,6 +89,7 @@ public:
             throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
         checkSchedule();
         checkChannels();
+        _strategy.hasEnd = text.ends_with('\n');
         return _strategy;
     }
 

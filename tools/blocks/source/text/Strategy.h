@@ -45,6 +45,7 @@ struct Strategy {
     std::string tag;
     std::uint16_t deviceIndex = 0;
     std::uint32_t macrocycle = 1000; ///< ms
+    bool hasEnd = true;              ///< of the last line
     std::vector<Block> blocks;
     std::vector<Link> links;
     std::vector<Publication> publications;
