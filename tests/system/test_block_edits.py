@@ -884,9 +884,9 @@ class BlockEdits(ExampleTest):
         flow = "10 0 1349 1"
         refuse("FIC", with_scale(flow, "FIC", file=CASCADE))
         ratio = example("ratio.blocks")  # its setpoint is computed all the time
-        self.shell("qkrm-blocks download -", ratio)
-        self.expect("qkrm-blocks read FIC.MODE_BLK.ACTUAL", ["... = Cas"])
-        self.shell("qkrm-blocks download -", with_scale(flow, "FIC", file=ratio))
+        self.shell("qkrm-rack set 2 50%; qkrm-blocks download -", ratio)
+        self.expect("qkrm-blocks read FIC.MODE_BLK.ACTUAL FIC.SP.VALUE", ["... = Cas", "... = 9.9..."])
+        refuse("FIC", with_scale(flow, "FIC", file=ratio))
 
     def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
         """What the controller has sent to the valve is no setpoint for a flow."""

@@ -125,8 +125,8 @@ void requireLimits(const Plan& plan) {
                                                        " would be beyond the new scale"));
 }
 
-/// The setpoint stays as a number, which is another place in other units. A controller in Cas gets
-/// it anew all the time, unless it tells its driver where it is.
+/// The setpoint stays as a number, which is another place in other units. So does what gives it to
+/// a controller in Cas.
 void requireSetpoint(const Plan& plan, const Block& before) {
     const blocks::BlockType& type = *plan.block.type;
     if (!isController(*before.type) || !isController(type))
@@ -140,9 +140,7 @@ void requireSetpoint(const Plan& plan, const Block& before) {
     const bool isGiven = plan.next(parseItem(type, "SP"), present) != present;
     const blocks::ModeBlock mode = readModes(plan.session, before);
     const int targets = mode.target | (plan.hasNewTarget() ? plan.target() : 0);
-    const bool isFollowing =
-        mode.actual == blocks::CAS && !plan.wiring.hasReader(before.objectOf("BKCAL_OUT").index);
-    if (!isGiven && !isFollowing && !(targets & (blocks::MAN | blocks::OOS)))
+    if (!isGiven && !(targets & (blocks::MAN | blocks::OOS)))
         throw Failure(plan.wanted.tag + " would go on at " +
                       textOf(parseItem(type, "SP.VALUE"), joined(setpoint)) +
                       " in other units: put it in Man first, or in Auto give it another SP.VALUE");
