@@ -47,12 +47,16 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
 /// begins anew while nothing follows it, else its output jumps. With the block wait new ones with
 /// the same driver, which has to begin where the plant is. The driver waits too if nothing else
 /// keeps it in Cas. A discrete cascade has no handshake: its block can follow another source at
-/// once, and has to obey.
+/// once, and has to obey. So does one that the ladder commands, whatever the ladder gets.
 void Cascades::findWaiting() {
     std::map<const Place*, Way> ways;
     for (const Place& place : _places)
-        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
-            ways.emplace(&place, _diagram.wayTo(place.block->index + input));
+        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN)) {
+            Way& way = ways[&place] = _diagram.wayTo(place.block->index + input);
+            std::erase_if(way.drivers, [&](const Place* driver) {
+                return !_diagram.hears(*driver, *place.block);
+            });
+        }
     const auto isWaiting = [this](const Place* place) { // since that download
         return _site.notes.waitsFor(*place->block) == (CAS | AUTO);
     };
@@ -67,9 +71,10 @@ void Cascades::findWaiting() {
             _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
+    const auto isFedLate = std::bind_front(&Diagram::isFedLate, &_diagram);
     const auto isResting = [this](const Place* driver) { return driver->rests(); };
     for (const auto& [place, way] : ways)
-        if (std::ranges::any_of(way.inputs, std::bind_front(&Diagram::isFedLate, &_diagram)) ||
+        if (std::ranges::any_of(_diagram.wayTo(way.inputs[0], true).inputs, isFedLate) ||
             std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
             add(place);
     for (std::size_t next = 0; next < _waiting.size(); ++next)
@@ -93,13 +98,14 @@ void Cascades::findWaiting() {
 }
 
 /// The controllers first, before their setpoints can move.
-void Cascades::hold() {
+void Cascades::hold(bool areOthersDue) {
     for (const Place& place : _places) // a download has ended while the filter took a value
         if (isFilter(*place.block->type) && _site.notes.waitsFor(*place.block))
             release(*place.block);
-    holdControllers();
+    holdControllers(areOthersDue);
     for (Waiting& one : _waiting)
-        one.isHeld = hold(*one.place->block, CAS | AUTO);
+        if (areOthersDue || one.place->isNew)
+            one.isHeld = hold(*one.place->block, CAS | AUTO);
 }
 
 /// Has a block wait one mode below the one to which it is to return. Answers whether it does.
@@ -129,7 +135,7 @@ bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
 /// Has the controllers wait that are upstream of blocks which leave their mode, or that begin anew
 /// themselves. One that is to be removed waits until then: if the tool dies before that, the next
 /// download finds its setpoint in its note.
-void Cascades::holdControllers() {
+void Cascades::holdControllers(bool areOthersDue) {
     std::vector<Block> leaving;
     for (const Place& place : _places)
         if (place.isNew || _newBlocks.setpointOf(*place.block) || place.rests() ||
@@ -138,7 +144,8 @@ void Cascades::holdControllers() {
             leaving.push_back(*place.block);
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
-        if ((_site.notes.waitsFor(block) || losesSetpoint(block)) && hold(block, AUTO) &&
+        if ((areOthersDue || _diagram.isNew(block.index)) &&
+            (_site.notes.waitsFor(block) || losesSetpoint(block)) && hold(block, AUTO) &&
             _diagram.placeOf(block.index))
             _controllers.push_back(block);
 }
@@ -254,18 +261,17 @@ void Cascades::releaseToAuto(const Block& block) {
 }
 
 /// A block returns when those that it drives have: until then it tells its own driver little of
-/// where they are. One that shares a setpoint out begins at the first that asks. So those that have
+/// where they are. Some drive each other, by way of a formula: so those come next that drive the
+/// fewest. One that shares a setpoint out begins at the first that asks. So those that have
 /// followed none come last, and those at an end of their scale.
 std::vector<Cascades::Waiting*> Cascades::nextToReturn() {
-    const auto drives = [this](const Place* place) {
-        return std::ranges::any_of(_waiting, [place](const Waiting& other) {
-            return other.isHeld && other.way.drivers.contains(place);
-        });
-    };
-    std::vector<Waiting*> next;
+    std::map<std::ptrdiff_t, std::vector<Waiting*>> held; // by how many of these they drive
     for (Waiting& one : _waiting)
-        if (one.isHeld && !drives(one.place))
-            next.push_back(&one);
+        if (one.isHeld)
+            held[std::ranges::count_if(_waiting, [&one](const Waiting& other) {
+                return other.isHeld && other.way.drivers.contains(one.place);
+            })].push_back(&one);
+    std::vector<Waiting*> next = held.empty() ? std::vector<Waiting*>() : held.begin()->second;
     if (std::ranges::count(next, false, &Waiting::isLast) > 0)
         std::erase_if(next, std::mem_fn(&Waiting::isLast));
     return next;

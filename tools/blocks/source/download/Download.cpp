@@ -72,14 +72,17 @@ public:
     void finish() {
         _journal.forget();
         try {
-            complete([this] {
-                _cascades.hold();
+            const bool areStill = !_schedule.runs();
+            complete([&] {
+                _cascades.hold(areStill);
                 _rewiring.changeBeforeStart();
             });
             complete([this] {
                 _schedule.run();
                 _newBlocks.awaitFirstValues();
             });
+            if (!areStill)
+                complete([this] { _cascades.hold(true); });
             complete([this] {
                 _rewiring.changeSources();
                 _cascades.release();

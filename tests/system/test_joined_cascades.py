@@ -1,0 +1,103 @@
+"""Formulas and the ladder make setpoints and move valves, and read what controllers put out. A download
+leaves each block in its cascade, and holds none longer than it has to."""
+
+import unittest
+
+import test_broken_downloads as broken
+from examples import ExampleTest
+from plant import Trace
+from relay import Relay
+
+LADDER = """inputs 20
+FS0 = 60
+block AO FS0
+block AI FD0
+block AI FD1
+{}_END
+"""
+LOGIC = "block LOGIC 1131 at 100\n  MODE_BLK.TARGET = Auto\n"
+SENSOR = broken.LOOP[broken.LOOP.index("block LT") : broken.LOOP.index("block LIC")]
+SENSOR = SENSOR.replace("LT", "QT").replace("CHANNEL = 1", "CHANNEL = 2")
+FOLLOWER = broken.LOOP.replace("SP.VALUE = 70\n  MODE_BLK.TARGET = ", "MODE_BLK.TARGET = Cas+")
+FORMULA = """block NIGHT FMTH at 40
+  EXPRESSION_1 = AO1 = 70
+  EXPRESSION_2 = AO2 = AI2
+  EXPRESSION_3 = AO1S = GOOD
+  EXPRESSION_4 = AO2S = AI2S
+  OP_CMD_FMTH = 1
+  MODE_BLK.TARGET = Auto
+link NIGHT.OUT_1 LIC.CAS_IN
+link LIC.OUT NIGHT.IN_3
+"""
+LINK_BACK = "link LV.BKCAL_OUT LIC.BKCAL_IN\n"
+LINKS_BACK = "link LV.BKCAL_OUT NIGHT.IN_2\nlink NIGHT.OUT_2 LIC.BKCAL_IN\nlink LIC.BKCAL_OUT NIGHT.IN_4\n"
+MODES = "qkrm-blocks read LIC.MODE_BLK.TARGET LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+MODE_OF_VALVE = (2285).to_bytes(4, "big")  # in the seventh slot
+
+
+class JoinedCascades(ExampleTest):
+    start_loop = broken.BrokenDownloads.start_loop
+    assert_rests = broken.BrokenDownloads.assert_rests
+    download = broken.BrokenDownloads.download
+
+    def relay_that_notes(self, when):
+        """A way to the module, and what a command prints whenever the valve gets a mode."""
+        seen = []
+
+        def passes(datagram, to_module):
+            if to_module and broken.is_write(datagram) and datagram[12:16] == MODE_OF_VALVE:
+                seen.append(self.shell(when).split()[-1])
+            return True
+
+        return Relay(self, passes=passes), seen
+
+    def test_a_controller_returns_to_the_formula_that_gives_its_setpoint_and_reads_its_output(self):
+        """The formula gets a sensor. It may also have the links back, so that the controller hears itself."""
+        self.shell("qkrm-rack set 1 50%; qkrm-rack set 2 30%")
+        loop = FOLLOWER + SENSOR + FORMULA
+        for file in loop, loop.replace(LINK_BACK, LINKS_BACK):
+            with self.subTest(file):
+                self.shell("qkrm-blocks download -", file)
+                self.expect(MODES, ["... = Cas+Auto", "... = Cas", "... = Cas"])
+                self.shell("qkrm-blocks download -", file + "link QT.OUT NIGHT.IN_1\n")
+                self.expect(MODES, ["... = Cas+Auto", "... = Cas", "... = Cas"])
+
+    def test_a_valve_obeys_the_ladder_while_that_gets_a_sensor(self):
+        self.shell("qkrm-rack set 2 30%; qkrm-ladder download - && qkrm-ladder run", LADDER.format(""))
+        file = broken.LOOP.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV") + SENSOR + LOGIC
+        self.shell("qkrm-blocks download -", file)
+        self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL LV.SP.VALUE", ["... = Cas", "... = 60"])
+        relay, seen = self.relay_that_notes("qkrm-blocks read LV.MODE_BLK.TARGET")
+        self.download(relay, file + "link QT.OUT LOGIC.FFB_AI_1\n")
+        self.assertEqual(seen, [])
+
+    def test_a_controller_that_moves_its_valve_by_way_of_the_ladder_goes_on_where_it_was(self):
+        """Though it acts the other way from then on."""
+        self.shell("qkrm-ladder download - && qkrm-ladder run", LADDER.format("LDFF 0\nSTM 0\nMOVFF 0,0\n"))
+        file = broken.LOOP + LOGIC + "link LIC.OUT LOGIC.FFB_AI_1\n"
+        self.start_loop(file)
+        file = file.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV")
+        trace = Trace(self, wait=False)
+        for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"):
+            self.shell("qkrm-blocks download -", text)
+        self.assert_rests(trace)
+
+    def test_a_valve_waits_when_the_new_block_before_it_runs(self):
+        """It follows its controller until then."""
+        self.start_loop()
+        relay, seen = self.relay_that_notes("qkrm-blocks read LAG.MODE_BLK.ACTUAL")
+        self.download(relay, broken.WITH_LAG)
+        self.assertEqual((len(seen), seen.count("OOS")), (2, 0))  # it begins to wait, and returns
+
+    def test_a_valve_stays_where_it_is_when_its_loop_comes_back_while_others_run(self):
+        """The controller has no setpoint yet when it is first executed."""
+        file = broken.LOOP.replace("SP.VALUE = 70", "RESET = 3")
+        self.start_loop(file)
+        trace = Trace(self, wait=False)
+        for text in file[: file.index("block LIC")], file:
+            self.shell("qkrm-blocks download -", text)
+        self.assert_rests(trace)
+
+
+if __name__ == "__main__":
+    unittest.main()
