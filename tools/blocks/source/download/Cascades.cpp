@@ -112,7 +112,7 @@ void Cascades::hold(bool areOthersDue) {
 bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
     if (const std::uint8_t awaited = _site.notes.waitsFor(block))
         return awaited == returnMode;
-    const std::optional<befloat> first = _newBlocks.setpointOf(block);
+    const std::optional<befloat> first = firstSetpointOf(block);
     const std::uint8_t target = readModes(_site.session, block).target;
     if (isWithoutSetpoint(block) ? target == OOS : target != returnMode)
         return false;
@@ -138,8 +138,7 @@ bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
 void Cascades::holdControllers(bool areOthersDue) {
     std::vector<Block> leaving;
     for (const Place& place : _places)
-        if (place.isNew || _newBlocks.setpointOf(*place.block) || place.rests() ||
-            _site.notes.waitsFor(*place.block) ||
+        if (place.isNew || place.setpoint || place.rests() || _site.notes.waitsFor(*place.block) ||
             std::ranges::count(_waiting, &place, &Waiting::place) > 0)
             leaving.push_back(*place.block);
     _controllers.clear();
@@ -195,9 +194,15 @@ std::vector<Block> Cascades::withUpstream(std::vector<Block> blocks, bool isRefu
     return blocks;
 }
 
+/// With which it begins if it is a new controller (`Place::setpoint`).
+std::optional<befloat> Cascades::firstSetpointOf(const Block& block) const {
+    const Place* const place = _diagram.placeOf(block.index);
+    return place ? place->setpoint : std::nullopt;
+}
+
 /// Whether it is a new controller that begins at its measured value.
 bool Cascades::isWithoutSetpoint(const Block& block) const {
-    const std::optional<befloat> first = _newBlocks.setpointOf(block);
+    const std::optional<befloat> first = firstSetpointOf(block);
     return first && std::isnan(first->get());
 }
 
@@ -210,7 +215,7 @@ bool Cascades::losesSetpoint(const Block& block) const {
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? _newBlocks.setpointOf(block).has_value()
+           (isNew ? firstSetpointOf(block).has_value()
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }

@@ -13,14 +13,13 @@
 //                      given its setpoint, and not before. So does a new one that has none
 #pragma once
 
-#include "download/NewBlocks.h"
+#include "download/Diagram.h"
 
 namespace hsehost {
 
 class Cascades {
 public:
-    Cascades(const Site& site, const Diagram& diagram, const NewBlocks& newBlocks)
-        : _site(site), _diagram(diagram), _newBlocks(newBlocks) {}
+    Cascades(const Site& site, const Diagram& diagram) : _site(site), _diagram(diagram) {}
 
     /// Finds the blocks in Cas that have to wait, and refuses limits that would move one in Auto.
     void findWaiting();
@@ -47,6 +46,7 @@ private:
     bool isLeftBySplitter(const Place& place) const;
     void holdControllers(bool areOthersDue);
     std::vector<Block> withUpstream(std::vector<Block> blocks, bool isRefused) const;
+    std::optional<befloat> firstSetpointOf(const Block& block) const;
     bool isWithoutSetpoint(const Block& block) const;
     bool losesSetpoint(const Block& block) const;
     bool hold(const Block& block, std::uint8_t returnMode);
@@ -58,7 +58,6 @@ private:
 
     const Site& _site;
     const Diagram& _diagram;
-    const NewBlocks& _newBlocks;
     const std::vector<Place>& _places = _diagram.places;
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download

@@ -16,6 +16,9 @@ struct Place {
     blocks::ModeBlock before{};    ///< of one that is not new
     std::optional<Plan> plan = {}; ///< what the download has to do in the block
     std::optional<Written> written = {};
+    /// With which a new controller begins, if `NewBlocks` has found one. No number if it is to
+    /// begin at its measured value.
+    std::optional<befloat> setpoint = {};
 
     /// Whether the block is, or will be, out of service for a setting.
     bool rests() const { return !isNew && (plan->needsRest || plan->state() == State::Resting); }
