@@ -32,7 +32,7 @@ link LIC.OUT NIGHT.IN_3
 LINK_BACK = "link LV.BKCAL_OUT LIC.BKCAL_IN\n"
 LINKS_BACK = "link LV.BKCAL_OUT NIGHT.IN_2\nlink NIGHT.OUT_2 LIC.BKCAL_IN\nlink LIC.BKCAL_OUT NIGHT.IN_4\n"
 MODES = "qkrm-blocks read LIC.MODE_BLK.TARGET LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
-MODE_OF_VALVE = (2285).to_bytes(4, "big")  # in the seventh slot
+PLACES = "RESOURCE", "DIAGNOSTICS", "IDENTITY", "RACK", "LT", "LIC", "LV", "QT", "FIC"
 
 
 class JoinedCascades(ExampleTest):
@@ -40,13 +40,13 @@ class JoinedCascades(ExampleTest):
     assert_rests = broken.BrokenDownloads.assert_rests
     download = broken.BrokenDownloads.download
 
-    def relay_that_notes(self, when):
-        """A way to the module, and what a command prints whenever the valve gets a mode."""
-        seen = []
+    def relay_that_notes(self, tag, question):
+        """A way to the module, and what a command prints whenever the block gets a mode."""
+        mode, seen = (1205 + 180 * PLACES.index(tag)).to_bytes(4, "big"), []
 
         def passes(datagram, to_module):
-            if to_module and broken.is_write(datagram) and datagram[12:16] == MODE_OF_VALVE:
-                seen.append(self.shell(when).split()[-1])
+            if to_module and broken.is_write(datagram) and datagram[12:16] == mode:
+                seen.append(self.shell(question).split()[-1])
             return True
 
         return Relay(self, passes=passes), seen
@@ -62,12 +62,26 @@ class JoinedCascades(ExampleTest):
                 self.shell("qkrm-blocks download -", file + "link QT.OUT NIGHT.IN_1\n")
                 self.expect(MODES, ["... = Cas+Auto", "... = Cas", "... = Cas"])
 
+    def test_a_controller_waits_for_none_that_its_formula_only_reads(self):
+        """That one rests for its options."""
+        self.shell("qkrm-rack set 1 50%; qkrm-rack set 2 30%")
+        second = FOLLOWER[FOLLOWER.index("block LIC") :].replace("LIC", "FIC").replace("LV", "FV")
+        second = second.replace("= 100", "= 101").replace("LT", "QT") + FORMULA.replace("LIC.CAS", "FIC.CAS")
+        file = broken.LOOP + SENSOR + second
+        self.shell("qkrm-blocks download -", file)
+        state = "qkrm-blocks read FIC.MODE_BLK.ACTUAL"
+        self.expect(state, ["... = Cas"])
+        relay, seen = self.relay_that_notes("FIC", state)
+        said = self.download(relay, file.replace("GAIN", "CONTROL_OPTS = 1\n  GAIN", 1))
+        self.assertIn("LIC goes out of service for it", said)
+        self.assertEqual(seen, [])
+
     def test_a_valve_obeys_the_ladder_while_that_gets_a_sensor(self):
         self.shell("qkrm-rack set 2 30%; qkrm-ladder download - && qkrm-ladder run", LADDER.format(""))
         file = broken.LOOP.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV") + SENSOR + LOGIC
         self.shell("qkrm-blocks download -", file)
         self.expect("qkrm-blocks read LV.MODE_BLK.ACTUAL LV.SP.VALUE", ["... = Cas", "... = 60"])
-        relay, seen = self.relay_that_notes("qkrm-blocks read LV.MODE_BLK.TARGET")
+        relay, seen = self.relay_that_notes("LV", "qkrm-blocks read LV.MODE_BLK.TARGET")
         self.download(relay, file + "link QT.OUT LOGIC.FFB_AI_1\n")
         self.assertEqual(seen, [])
 
@@ -85,7 +99,7 @@ class JoinedCascades(ExampleTest):
     def test_a_valve_waits_when_the_new_block_before_it_runs(self):
         """It follows its controller until then."""
         self.start_loop()
-        relay, seen = self.relay_that_notes("qkrm-blocks read LAG.MODE_BLK.ACTUAL")
+        relay, seen = self.relay_that_notes("LV", "qkrm-blocks read LAG.MODE_BLK.ACTUAL")
         self.download(relay, broken.WITH_LAG)
         self.assertEqual((len(seen), seen.count("OOS")), (2, 0))  # it begins to wait, and returns
 
