@@ -1,6 +1,7 @@
 """Formulas and the ladder make setpoints and move valves, and read what controllers put out. A download
 leaves each block in its cascade, and holds none longer than it has to."""
 
+import re
 import unittest
 
 import test_broken_downloads as broken
@@ -32,7 +33,7 @@ link LIC.OUT NIGHT.IN_3
 LINK_BACK = "link LV.BKCAL_OUT LIC.BKCAL_IN\n"
 LINKS_BACK = "link LV.BKCAL_OUT NIGHT.IN_2\nlink NIGHT.OUT_2 LIC.BKCAL_IN\nlink LIC.BKCAL_OUT NIGHT.IN_4\n"
 MODES = "qkrm-blocks read LIC.MODE_BLK.TARGET LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
-PLACES = "RESOURCE", "DIAGNOSTICS", "IDENTITY", "RACK", "LT", "LIC", "LV", "QT", "FIC"
+PLACES = "RESOURCE", "DIAGNOSTICS", "IDENTITY", "RACK", "LT", "LIC", "LV"
 
 
 class JoinedCascades(ExampleTest):
@@ -62,19 +63,21 @@ class JoinedCascades(ExampleTest):
                 self.shell("qkrm-blocks download -", file + "link QT.OUT NIGHT.IN_1\n")
                 self.expect(MODES, ["... = Cas+Auto", "... = Cas", "... = Cas"])
 
-    def test_a_controller_waits_for_none_that_its_formula_only_reads(self):
-        """That one rests for its options."""
+    def test_a_cascade_returns_from_its_valve_up_though_its_master_has_a_setpoint_from_below(self):
+        """A formula gives it, and reads what the slave puts out."""
         self.shell("qkrm-rack set 1 50%; qkrm-rack set 2 30%")
-        second = FOLLOWER[FOLLOWER.index("block LIC") :].replace("LIC", "FIC").replace("LV", "FV")
-        second = second.replace("= 100", "= 101").replace("LT", "QT") + FORMULA.replace("LIC.CAS", "FIC.CAS")
-        file = broken.LOOP + SENSOR + second
+        slave = FOLLOWER[FOLLOWER.index("block LIC") : FOLLOWER.index("block LV")].replace("LIC", "FIC")
+        file = FOLLOWER + SENSOR + slave + FORMULA.replace("link LIC", "link FIC")
+        file = re.sub("LIC(.OUT LV)|(LV.BKCAL_OUT )LIC", r"\2FIC\1", file)
+        file += "link QT.OUT FIC.IN\nlink LIC.OUT FIC.CAS_IN\nlink FIC.BKCAL_OUT LIC.BKCAL_IN\n"
         self.shell("qkrm-blocks download -", file)
-        state = "qkrm-blocks read FIC.MODE_BLK.ACTUAL"
-        self.expect(state, ["... = Cas"])
-        relay, seen = self.relay_that_notes("FIC", state)
-        said = self.download(relay, file.replace("GAIN", "CONTROL_OPTS = 1\n  GAIN", 1))
-        self.assertIn("LIC goes out of service for it", said)
-        self.assertEqual(seen, [])
+        modes = "qkrm-blocks read LIC.MODE_BLK.ACTUAL FIC.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Cas", "... = Cas"])
+        relay, seen = self.relay_that_notes("LIC", modes)
+        lag = broken.LAG.replace("LIC", "FIC") + "link QT.OUT NIGHT.IN_1\n"
+        self.download(relay, file.replace("link FIC.OUT LV.CAS_IN\n", lag))
+        self.assertEqual(seen[1:], ["Cas"])
+        self.expect(modes, ["... = Cas", "... = Cas"])
 
     def test_a_valve_obeys_the_ladder_while_that_gets_a_sensor(self):
         self.shell("qkrm-rack set 2 30%; qkrm-ladder download - && qkrm-ladder run", LADDER.format(""))
@@ -85,11 +88,15 @@ class JoinedCascades(ExampleTest):
         self.download(relay, file + "link QT.OUT LOGIC.FFB_AI_1\n")
         self.assertEqual(seen, [])
 
-    def test_a_controller_that_moves_its_valve_by_way_of_the_ladder_goes_on_where_it_was(self):
-        """Though it acts the other way from then on."""
+    def test_valves_stay_where_they_are_when_their_controller_acts_the_other_way(self):
+        """It moves one by way of the ladder. The other one follows a formula, and answers nobody."""
         self.shell("qkrm-ladder download - && qkrm-ladder run", LADDER.format("LDFF 0\nSTM 0\nMOVFF 0,0\n"))
-        file = broken.LOOP + LOGIC + "link LIC.OUT LOGIC.FFB_AI_1\n"
+        second = broken.LOOP[broken.LOOP.index("block LV") : broken.LOOP.index("link")]
+        second = second.replace("LV", "SECOND").replace("100", "101")
+        second += FORMULA.replace("AO1 = 70", "AO1 = AI3").replace("LIC.CAS", "SECOND.CAS")
+        file = broken.LOOP + LOGIC + "link LIC.OUT LOGIC.FFB_AI_1\n" + second
         self.start_loop(file)
+        self.expect("qkrm-blocks read SECOND.SP.VALUE", ["... = 60"])
         file = file.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV")
         trace = Trace(self, wait=False)
         for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"):

@@ -47,7 +47,7 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
 /// begins anew while nothing follows it, else its output jumps. With the block wait new ones with
 /// the same driver, which has to begin where the plant is. The driver waits too if nothing else
 /// keeps it in Cas. A discrete cascade has no handshake: its block can follow another source at
-/// once, and has to obey. So does one that the ladder commands, whatever the ladder gets.
+/// once, and has to obey.
 void Cascades::findWaiting() {
     std::map<const Place*, Way> ways;
     for (const Place& place : _places)
@@ -73,10 +73,13 @@ void Cascades::findWaiting() {
 
     const auto isFedLate = std::bind_front(&Diagram::isFedLate, &_diagram);
     const auto isResting = [this](const Place* driver) { return driver->rests(); };
-    for (const auto& [place, way] : ways)
-        if (std::ranges::any_of(_diagram.wayTo(way.inputs[0], true).inputs, isFedLate) ||
+    for (const auto& [place, way] : ways) {
+        const Way behindLadder = _diagram.wayTo(way.inputs[0], true); // else it obeys that
+        if (std::ranges::any_of(behindLadder.inputs, isFedLate) ||
+            std::ranges::any_of(behindLadder.drivers, isResting) ||
             std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
             add(place);
+    }
     for (std::size_t next = 0; next < _waiting.size(); ++next)
         for (const Place* const driver : ways[_waiting[next].place].drivers) {
             bool keepsCas = false;

@@ -34,7 +34,7 @@ inline bool isBackCalculation(const blocks::ParameterName& input) {
 /// How values come to an input, also through blocks that only compute.
 struct Way {
     std::vector<std::uint32_t> inputs; ///< itself, and those of the blocks between
-    std::set<const Place*> drivers;    ///< the blocks at its beginning that can follow another one
+    std::set<const Place*> drivers;    ///< the blocks at its beginning that can follow one behind
     std::vector<const Block*> filters; ///< between
 };
 
