@@ -42,6 +42,12 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
     });
 }
 
+/// Whether a block is at the beginning of another one's way, and hears where that one is. A formula
+/// may only read it.
+bool Cascades::drives(const Place* driver, const Place* driven, const Way& way) const {
+    return way.drivers.contains(driver) && _diagram.hears(*driver, *driven->block);
+}
+
 /// A block waits when its cascade gets another source on its way, when it is below a controller
 /// that rests, and when it waits since a download that was broken off. A controller that has rested
 /// begins anew while nothing follows it, else its output jumps. With the block wait new ones with
@@ -51,12 +57,8 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
 void Cascades::findWaiting() {
     std::map<const Place*, Way> ways;
     for (const Place& place : _places)
-        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN)) {
-            Way& way = ways[&place] = _diagram.wayTo(place.block->index + input);
-            std::erase_if(way.drivers, [&](const Place* driver) {
-                return !_diagram.hears(*driver, *place.block);
-            });
-        }
+        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
+            ways.emplace(&place, _diagram.wayTo(place.block->index + input));
     const auto isWaiting = [this](const Place* place) { // since that download
         return _site.notes.waitsFor(*place->block) == (CAS | AUTO);
     };
@@ -72,19 +74,23 @@ void Cascades::findWaiting() {
     };
 
     const auto isFedLate = std::bind_front(&Diagram::isFedLate, &_diagram);
-    const auto isResting = [this](const Place* driver) { return driver->rests(); };
     for (const auto& [place, way] : ways) {
         const Way behindLadder = _diagram.wayTo(way.inputs[0], true); // else it obeys that
+        const auto isUpset = [&](const Place* driver) {
+            return driver->rests() &&
+                   (behindLadder.drivers.contains(driver) || drives(driver, place, way));
+        };
         if (std::ranges::any_of(behindLadder.inputs, isFedLate) ||
-            std::ranges::any_of(behindLadder.drivers, isResting) ||
-            std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
+            std::ranges::any_of(way.drivers, isUpset) || isWaiting(place))
             add(place);
     }
     for (std::size_t next = 0; next < _waiting.size(); ++next)
         for (const Place* const driver : ways[_waiting[next].place].drivers) {
+            if (!drives(driver, _waiting[next].place, _waiting[next].way))
+                continue;
             bool keepsCas = false;
             for (const auto& [place, way] : ways)
-                if (way.drivers.contains(driver)) {
+                if (drives(driver, place, way)) {
                     if (place->isNew)
                         add(place);
                     keepsCas |= isFree(place) && isInCas(place);
@@ -276,8 +282,8 @@ std::vector<Cascades::Waiting*> Cascades::nextToReturn() {
     std::map<std::ptrdiff_t, std::vector<Waiting*>> held; // by how many of these they drive
     for (Waiting& one : _waiting)
         if (one.isHeld)
-            held[std::ranges::count_if(_waiting, [&one](const Waiting& other) {
-                return other.isHeld && other.way.drivers.contains(one.place);
+            held[std::ranges::count_if(_waiting, [&](const Waiting& other) {
+                return other.isHeld && drives(one.place, other.place, other.way);
             })].push_back(&one);
     std::vector<Waiting*> next = held.empty() ? std::vector<Waiting*>() : held.begin()->second;
     if (std::ranges::count(next, false, &Waiting::isLast) > 0)
@@ -287,7 +293,8 @@ std::vector<Cascades::Waiting*> Cascades::nextToReturn() {
 
 /// The blocks between a driver and the one that is to return come to where that is, as the driver
 /// does. A filter would still have a value of before, and move the block away. One before a curve
-/// comes to where the driver is told to be, which is another value. Answers whether they are there.
+/// comes to where the driver is told to be, which is another value. Answers whether they are there,
+/// or will never be, as no driver hears.
 bool Cascades::bringAlong(Waiting& one) {
     const Block& block = *one.place->block;
     const auto valueAt = [this](std::uint32_t index) {
@@ -317,7 +324,8 @@ bool Cascades::bringAlong(Waiting& one) {
             restart(_site, *filter, joined(befloat(valueAt(input))));
         return isInputThere;
     });
-    return isThere(one.way.inputs[0]);
+    const auto drivesIt = [&](const Place* place) { return drives(place, one.place, one.way); };
+    return std::ranges::none_of(one.way.drivers, drivesIt) || isThere(one.way.inputs[0]);
 }
 
 void Cascades::release() {

@@ -44,6 +44,7 @@ private:
     };
 
     bool isLeftBySplitter(const Place& place) const;
+    bool drives(const Place* driver, const Place* driven, const Way& way) const;
     void holdControllers(bool areOthersDue);
     std::vector<Block> withUpstream(std::vector<Block> blocks, bool isRefused) const;
     std::optional<befloat> firstSetpointOf(const Block& block) const;
