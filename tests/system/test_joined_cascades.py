@@ -89,7 +89,8 @@ class JoinedCascades(ExampleTest):
         self.assertEqual(seen, [])
 
     def test_valves_stay_where_they_are_when_their_controller_acts_the_other_way(self):
-        """It moves one by way of the ladder. The other one follows a formula, and answers nobody."""
+        """Or gets another type, and a lag. It moves one by way of the ladder. The other one follows a
+        formula, and answers nobody."""
         self.shell("qkrm-ladder download - && qkrm-ladder run", LADDER.format("LDFF 0\nSTM 0\nMOVFF 0,0\n"))
         second = broken.LOOP[broken.LOOP.index("block LV") : broken.LOOP.index("link")]
         second = second.replace("LV", "SECOND").replace("100", "101")
@@ -99,7 +100,9 @@ class JoinedCascades(ExampleTest):
         self.expect("qkrm-blocks read SECOND.SP.VALUE", ["... = 60"])
         file = file.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV")
         trace = Trace(self, wait=False)
-        for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"):
+        lag = broken.LAG.replace("LV.CAS_IN", "LOGIC.FFB_AI_1")
+        new = file.replace("LIC PID", "LIC EPID").replace("link LIC.OUT LOGIC.FFB_AI_1\n", lag)
+        for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"), file, new:
             self.shell("qkrm-blocks download -", text)
         self.assert_rests(trace)
 

@@ -73,14 +73,21 @@ void Cascades::findWaiting() {
             _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
-    const auto isFedLate = std::bind_front(&Diagram::isFedLate, &_diagram);
     for (const auto& [place, way] : ways) {
-        const Way behindLadder = _diagram.wayTo(way.inputs[0], true); // else it obeys that
-        const auto isUpset = [&](const Place* driver) {
-            return driver->rests() &&
-                   (behindLadder.drivers.contains(driver) || drives(driver, place, way));
+        // It obeys the ladder, unless that only hands on what one says which hears the block.
+        const Way behindLadder = _diagram.wayTo(way.inputs[0], true);
+        const auto isFollowed = [&](const Place* driver) {
+            return behindLadder.drivers.contains(driver) || drives(driver, place, way);
         };
-        if (std::ranges::any_of(behindLadder.inputs, isFedLate) ||
+        const auto isUpset = [&](const Place* driver) {
+            return driver->rests() && isFollowed(driver);
+        };
+        const auto isFedLate = [&](std::uint32_t input) {
+            return _diagram.isFedLate(input) &&
+                   (std::ranges::count(behindLadder.inputs, input) > 0 ||
+                    std::ranges::any_of(_diagram.wayTo(input).drivers, isFollowed));
+        };
+        if (std::ranges::any_of(way.inputs, isFedLate) ||
             std::ranges::any_of(way.drivers, isUpset) || isWaiting(place))
             add(place);
     }

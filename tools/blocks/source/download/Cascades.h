@@ -5,8 +5,7 @@
 //                      returns some macrocycles after it got its new source: then the handshake of
 //                      the cascade begins where it is
 //     its driver       hears where the block is, leaves Cas by that, and waits too: a cascade
-//     returns
-//                      from the valves up
+//                      returns from the valves up
 //     a filter         between two of them is brought to where the lower one is
 //     a controller     above them goes to IMan. Where its options let the setpoint follow the
 //                      measured value meanwhile, it waits in Man, and begins again when it has been
