@@ -100,9 +100,10 @@ class JoinedCascades(ExampleTest):
         self.expect("qkrm-blocks read SECOND.SP.VALUE", ["... = 60"])
         file = file.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV")
         trace = Trace(self, wait=False)
-        lag = broken.LAG.replace("LV.CAS_IN", "LOGIC.FFB_AI_1")
-        new = file.replace("LIC PID", "LIC EPID").replace("link LIC.OUT LOGIC.FFB_AI_1\n", lag)
-        for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"), file, new:
+        alone = file.replace(second, "")
+        lag = broken.LAG.replace("LV.CAS_IN", "LOGIC.FFB_AI_1").replace("= 20", "= 1")
+        new = alone.replace("LIC PID", "LIC EPID").replace("link LIC.OUT LOGIC.FFB_AI_1\n", lag)
+        for text in file, file.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"), alone, new:
             self.shell("qkrm-blocks download -", text)
         self.assert_rests(trace)
 
