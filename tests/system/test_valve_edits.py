@@ -348,10 +348,13 @@ class ValveEdits(EditTest):
         self.start_cascade(45)
         flow = "10 0 1349 1"
         refuse("FIC", with_scale(flow, "FIC", file=CASCADE))
-        ratio = example("ratio.blocks")  # its setpoint is computed all the time
+        ratio = example("ratio.blocks")  # its setpoint is computed all the time, and 0 at first
         self.shell("qkrm-blocks download -", ratio)
-        self.expect("qkrm-blocks read FIC.MODE_BLK.ACTUAL", ["... = Cas"])
-        self.shell("qkrm-blocks download -", with_scale(flow, "FIC", file=ratio))
+        for flow_of_other, setpoint in ("0%", "0"), ("50%", "9.9..."):
+            self.shell(f"qkrm-rack set 2 {flow_of_other}")
+            state = "qkrm-blocks read FIC.MODE_BLK.ACTUAL FIC.SP.VALUE"
+            self.expect(state, ["... = Cas", f"... = {setpoint}"])
+            refuse("FIC", with_scale(flow, "FIC", file=ratio))
 
     def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
         """What the controller has sent to the valve is no setpoint for a flow."""

@@ -42,6 +42,12 @@ bool Cascades::isLeftBySplitter(const Place& place) const {
     });
 }
 
+/// Whether a block is at the beginning of another one's way, and hears where that one is. A formula
+/// may only read it.
+bool Cascades::drives(const Place* driver, const Place* driven, const Way& way) const {
+    return way.drivers.contains(driver) && _diagram.hears(*driver, *driven->block);
+}
+
 /// A block waits when its cascade gets another source on its way, when it is below a controller
 /// that rests, and when it waits since a download that was broken off. A controller that has rested
 /// begins anew while nothing follows it, else its output jumps. With the block wait new ones with
@@ -67,16 +73,31 @@ void Cascades::findWaiting() {
             _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
-    const auto isResting = [this](const Place* driver) { return driver->rests(); };
-    for (const auto& [place, way] : ways)
-        if (std::ranges::any_of(way.inputs, std::bind_front(&Diagram::isFedLate, &_diagram)) ||
-            std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
+    for (const auto& [place, way] : ways) {
+        // It obeys the ladder, unless that only hands on what one says which hears the block.
+        const Way behindLadder = _diagram.wayTo(way.inputs[0], true);
+        const auto isFollowed = [&](const Place* driver) {
+            return behindLadder.drivers.contains(driver) || drives(driver, place, way);
+        };
+        const auto isUpset = [&](const Place* driver) {
+            return driver->rests() && isFollowed(driver);
+        };
+        const auto isFedLate = [&](std::uint32_t input) {
+            return _diagram.isFedLate(input) &&
+                   (std::ranges::count(behindLadder.inputs, input) > 0 ||
+                    std::ranges::any_of(_diagram.wayTo(input).drivers, isFollowed));
+        };
+        if (std::ranges::any_of(way.inputs, isFedLate) ||
+            std::ranges::any_of(way.drivers, isUpset) || isWaiting(place))
             add(place);
+    }
     for (std::size_t next = 0; next < _waiting.size(); ++next)
         for (const Place* const driver : ways[_waiting[next].place].drivers) {
+            if (!drives(driver, _waiting[next].place, _waiting[next].way))
+                continue;
             bool keepsCas = false;
             for (const auto& [place, way] : ways)
-                if (way.drivers.contains(driver)) {
+                if (drives(driver, place, way)) {
                     if (place->isNew)
                         add(place);
                     keepsCas |= isFree(place) && isInCas(place);
@@ -93,20 +114,21 @@ void Cascades::findWaiting() {
 }
 
 /// The controllers first, before their setpoints can move.
-void Cascades::hold() {
+void Cascades::hold(bool areOthersDue) {
     for (const Place& place : _places) // a download has ended while the filter took a value
         if (isFilter(*place.block->type) && _site.notes.waitsFor(*place.block))
             release(*place.block);
-    holdControllers();
+    holdControllers(areOthersDue);
     for (Waiting& one : _waiting)
-        one.isHeld = hold(*one.place->block, CAS | AUTO);
+        if (areOthersDue || one.place->isNew)
+            one.isHeld = hold(*one.place->block, CAS | AUTO);
 }
 
 /// Has a block wait one mode below the one to which it is to return. Answers whether it does.
 bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
     if (const std::uint8_t awaited = _site.notes.waitsFor(block))
         return awaited == returnMode;
-    const std::optional<befloat> first = _newBlocks.setpointOf(block);
+    const std::optional<befloat> first = firstSetpointOf(block);
     const std::uint8_t target = readModes(_site.session, block).target;
     if (isWithoutSetpoint(block) ? target == OOS : target != returnMode)
         return false;
@@ -129,16 +151,16 @@ bool Cascades::hold(const Block& block, std::uint8_t returnMode) {
 /// Has the controllers wait that are upstream of blocks which leave their mode, or that begin anew
 /// themselves. One that is to be removed waits until then: if the tool dies before that, the next
 /// download finds its setpoint in its note.
-void Cascades::holdControllers() {
+void Cascades::holdControllers(bool areOthersDue) {
     std::vector<Block> leaving;
     for (const Place& place : _places)
-        if (place.isNew || _newBlocks.setpointOf(*place.block) || place.rests() ||
-            _site.notes.waitsFor(*place.block) ||
+        if (place.isNew || place.setpoint || place.rests() || _site.notes.waitsFor(*place.block) ||
             std::ranges::count(_waiting, &place, &Waiting::place) > 0)
             leaving.push_back(*place.block);
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
-        if ((_site.notes.waitsFor(block) || losesSetpoint(block)) && hold(block, AUTO) &&
+        if ((areOthersDue || _diagram.isNew(block.index)) &&
+            (_site.notes.waitsFor(block) || losesSetpoint(block)) && hold(block, AUTO) &&
             _diagram.placeOf(block.index))
             _controllers.push_back(block);
 }
@@ -188,9 +210,15 @@ std::vector<Block> Cascades::withUpstream(std::vector<Block> blocks, bool isRefu
     return blocks;
 }
 
+/// With which it begins if it is a new controller (`Place::setpoint`).
+std::optional<befloat> Cascades::firstSetpointOf(const Block& block) const {
+    const Place* const place = _diagram.placeOf(block.index);
+    return place ? place->setpoint : std::nullopt;
+}
+
 /// Whether it is a new controller that begins at its measured value.
 bool Cascades::isWithoutSetpoint(const Block& block) const {
-    const std::optional<befloat> first = _newBlocks.setpointOf(block);
+    const std::optional<befloat> first = firstSetpointOf(block);
     return first && std::isnan(first->get());
 }
 
@@ -203,7 +231,7 @@ bool Cascades::losesSetpoint(const Block& block) const {
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? _newBlocks.setpointOf(block).has_value()
+           (isNew ? firstSetpointOf(block).has_value()
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }
@@ -254,18 +282,17 @@ void Cascades::releaseToAuto(const Block& block) {
 }
 
 /// A block returns when those that it drives have: until then it tells its own driver little of
-/// where they are. One that shares a setpoint out begins at the first that asks. So those that have
+/// where they are. Some drive each other, by way of a formula: so those come next that drive the
+/// fewest. One that shares a setpoint out begins at the first that asks. So those that have
 /// followed none come last, and those at an end of their scale.
 std::vector<Cascades::Waiting*> Cascades::nextToReturn() {
-    const auto drives = [this](const Place* place) {
-        return std::ranges::any_of(_waiting, [place](const Waiting& other) {
-            return other.isHeld && other.way.drivers.contains(place);
-        });
-    };
-    std::vector<Waiting*> next;
+    std::map<std::ptrdiff_t, std::vector<Waiting*>> held; // by how many of these they drive
     for (Waiting& one : _waiting)
-        if (one.isHeld && !drives(one.place))
-            next.push_back(&one);
+        if (one.isHeld)
+            held[std::ranges::count_if(_waiting, [&](const Waiting& other) {
+                return other.isHeld && drives(one.place, other.place, other.way);
+            })].push_back(&one);
+    std::vector<Waiting*> next = held.empty() ? std::vector<Waiting*>() : held.begin()->second;
     if (std::ranges::count(next, false, &Waiting::isLast) > 0)
         std::erase_if(next, std::mem_fn(&Waiting::isLast));
     return next;
@@ -273,7 +300,8 @@ std::vector<Cascades::Waiting*> Cascades::nextToReturn() {
 
 /// The blocks between a driver and the one that is to return come to where that is, as the driver
 /// does. A filter would still have a value of before, and move the block away. One before a curve
-/// comes to where the driver is told to be, which is another value. Answers whether they are there.
+/// comes to where the driver is told to be, which is another value. Answers whether they are there,
+/// or will never be, as no driver hears.
 bool Cascades::bringAlong(Waiting& one) {
     const Block& block = *one.place->block;
     const auto valueAt = [this](std::uint32_t index) {
@@ -303,7 +331,8 @@ bool Cascades::bringAlong(Waiting& one) {
             restart(_site, *filter, joined(befloat(valueAt(input))));
         return isInputThere;
     });
-    return isThere(one.way.inputs[0]);
+    const auto drivesIt = [&](const Place* place) { return drives(place, one.place, one.way); };
+    return std::ranges::none_of(one.way.drivers, drivesIt) || isThere(one.way.inputs[0]);
 }
 
 void Cascades::release() {

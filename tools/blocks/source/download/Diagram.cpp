@@ -36,7 +36,7 @@ bool Diagram::isFedLate(std::uint32_t input) const {
     return wire && wire->isLate;
 }
 
-Way Diagram::wayTo(std::uint32_t input) const {
+Way Diagram::wayTo(std::uint32_t input, bool beginsAtLadder) const {
     const auto follows = [](const blocks::BlockType& type) { // the block behind it
         return type.indexOf(blocks::names::BKCAL_IN) != 0 ||
                type.indexOf(blocks::names::BKCAL_IN_1) != 0;
@@ -46,7 +46,8 @@ Way Diagram::wayTo(std::uint32_t input) const {
     for (std::size_t i = 0; i < way.inputs.size(); ++i)
         for (const auto& [line, output, fed] : strategy.links) {
             const Place& place = places[output.block];
-            if (indexOf(fed) != way.inputs[i])
+            if (indexOf(fed) != way.inputs[i] ||
+                (beginsAtLadder && place.block->type->blockClass == blocks::BlockClass::FlexFB))
                 continue;
             else if (follows(*place.block->type))
                 way.drivers.insert(&place);
@@ -59,6 +60,18 @@ Way Diagram::wayTo(std::uint32_t input) const {
             }
         }
     return way;
+}
+
+bool Diagram::hears(const Place& driver, const Block& block) const {
+    const auto isAnswer = [&](std::uint32_t input) {
+        const Wire* const wire = wireTo(input);
+        return wire && wire->link.service == LinkService::Local &&
+               wire->link.localIndex == block.objectOf("BKCAL_OUT").index;
+    };
+    return std::ranges::any_of(BACK_CALCULATIONS, [&](const blocks::ParameterName& name) {
+        const std::uint16_t told = driver.block->type->indexOf(name);
+        return told != 0 && std::ranges::any_of(wayTo(driver.block->index + told).inputs, isAnswer);
+    });
 }
 
 } // namespace hsehost

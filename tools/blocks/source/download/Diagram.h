@@ -16,6 +16,9 @@ struct Place {
     blocks::ModeBlock before{};    ///< of one that is not new
     std::optional<Plan> plan = {}; ///< what the download has to do in the block
     std::optional<Written> written = {};
+    /// With which a new controller begins, if `NewBlocks` has found one. No number if it is to
+    /// begin at its measured value.
+    std::optional<befloat> setpoint = {};
 
     /// Whether the block is, or will be, out of service for a setting.
     bool rests() const { return !isNew && (plan->needsRest || plan->state() == State::Resting); }
@@ -31,7 +34,7 @@ inline bool isBackCalculation(const blocks::ParameterName& input) {
 /// How values come to an input, also through blocks that only compute.
 struct Way {
     std::vector<std::uint32_t> inputs; ///< itself, and those of the blocks between
-    std::set<const Place*> drivers;    ///< the blocks at its beginning that follow the one behind
+    std::set<const Place*> drivers;    ///< the blocks at its beginning that can follow one behind
     std::vector<const Block*> filters; ///< between
 };
 
@@ -53,7 +56,11 @@ struct Diagram {
     const Wire* wireTo(std::uint32_t input) const;
     /// Whether that is a late one.
     bool isFedLate(std::uint32_t input) const;
-    Way wayTo(std::uint32_t input) const;
+    /// The whole way, or what is left of it behind the ladder.
+    Way wayTo(std::uint32_t input, bool beginsAtLadder = false) const;
+    /// Whether a block at the beginning of a way is told where the one at its end is, perhaps
+    /// through others.
+    bool hears(const Place& driver, const Block& block) const;
 
     /// How often the blocks run.
     std::chrono::milliseconds period() const {

@@ -6,6 +6,7 @@
 
 #include "download/Cascades.h"
 #include "download/Channels.h"
+#include "download/NewBlocks.h"
 #include "download/Recognition.h"
 #include "download/Rewiring.h"
 #include "download/Unanswered.h"
@@ -72,14 +73,17 @@ public:
     void finish() {
         _journal.forget();
         try {
-            complete([this] {
-                _cascades.hold();
+            const bool areStill = !_schedule.runs();
+            complete([&] {
+                _cascades.hold(areStill);
                 _rewiring.changeBeforeStart();
             });
             complete([this] {
                 _schedule.run();
                 _newBlocks.awaitFirstValues();
             });
+            if (!areStill)
+                complete([this] { _cascades.hold(true); });
             complete([this] {
                 _rewiring.changeSources();
                 _cascades.release();
@@ -547,7 +551,7 @@ private:
     const std::vector<Wire>& _wires = _diagram.wires;
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     NewBlocks _newBlocks{_site, _diagram};
-    Cascades _cascades{_site, _diagram, _newBlocks};
+    Cascades _cascades{_site, _diagram};
     Rewiring _rewiring{_site, _wiring, _schedule, _diagram, _sources, _others};
 };
 

@@ -18,11 +18,6 @@ bool isSlave(const Block& block) {
 
 } // namespace
 
-std::optional<befloat> NewBlocks::setpointOf(const Block& block) const {
-    const auto first = _setpoints.find(block.index);
-    return first == _setpoints.end() ? std::nullopt : std::optional(first->second);
-}
-
 // --- first values --------------------------------------------------------------------------------
 
 /// The first step that knows a new output's value has the say.
@@ -62,16 +57,16 @@ void NewBlocks::followPlant() {
                         startWith(*held, _diagram.indexOf(output));
 }
 
-/// Finds the new controllers without a setpoint, also those of a download that was broken off.
-/// Three places have to know of those: this, `beginWait` in Writing.cpp, and `Cascades`.
+/// Finds the new controllers without a setpoint, also those of a download that was broken off. One
+/// that has only been out of service is found when it gets its mode (`beginWait` in Writing.cpp).
 void NewBlocks::findControllers() {
-    for (const Place& place : _places) {
+    for (Place& place : _places) {
         const Block& block = *place.block;
         const bool begins =
             _site.notes.stateOf(block) == State::HalfMade || _site.notes.awaitsMeasurement(block);
         if (begins && isSlave(block) && _diagram.wireTo(block.objectOf("IN").index) &&
             !hasSetpoint(place))
-            _setpoints.emplace(block.index, NAN);
+            place.setpoint = NAN;
     }
 }
 
@@ -290,14 +285,13 @@ bool NewBlocks::isDelayInLink(const Block& delay) const {
 }
 
 void NewBlocks::prepareStart() {
-    for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
+    for (auto& [wanted, block, isNew, former, before, plan, written, setpoint] : _places) {
         if (!isNew)
             continue;
         // Until now, its limits were those of any new block.
-        if (const auto setpoint = _firstValues.find(block->index + block->type->indexOf(SP));
-            drivesOutputs(*block->type) && setpoint != _firstValues.end() && !plan->hasSetpoint())
-            _site.session.write(application(setpoint->first, VALUE),
-                                Bytes(setpoint->second).subspan(1));
+        if (const auto begun = _firstValues.find(block->index + block->type->indexOf(SP));
+            drivesOutputs(*block->type) && begun != _firstValues.end() && !plan->hasSetpoint())
+            _site.session.write(application(begun->first, VALUE), Bytes(begun->second).subspan(1));
         if (const auto time = block->type->indexOf(
                 isNewDelay(*block) && isDelayInLink(*block) ? TIMER_SP : PV_FTIME)) {
             const Object object = application(block->index + time);
@@ -305,10 +299,10 @@ void NewBlocks::prepareStart() {
             _site.session.write(object, Buffer(value.size()));
             _times.emplace_back(object, value);
         }
-        if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
+        if (!setpoint && block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
             if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
                 first != 0 || plan->hasSetpoint())
-                _setpoints.emplace(block->index, first);
+                setpoint = first;
     }
 }
 

@@ -21,10 +21,6 @@ public:
     /// Waits until they have computed from their first values, as far as they ever will.
     void awaitFirstValues();
 
-    /// The setpoint with which a new controller begins, if it has one yet. No number if it is to
-    /// begin at its measured value.
-    std::optional<befloat> setpointOf(const Block& block) const;
-
 private:
     void noteTrueOutputs();
     void followPlant();
@@ -48,12 +44,11 @@ private:
 
     const Site& _site;
     Diagram& _diagram;
-    const std::vector<Place>& _places = _diagram.places;
+    std::vector<Place>& _places = _diagram.places;
     const std::vector<Strategy::Link>& _links = _diagram.strategy.links;
     std::vector<Wire>& _wires = _diagram.wires;
     std::map<std::uint32_t, Buffer> _firstValues;  ///< with statuses, by OD indexes
     std::vector<std::pair<Object, Buffer>> _times; ///< that count behind the first values
-    std::map<std::uint32_t, befloat> _setpoints;   ///< of controllers, by their OD indexes
 };
 
 } // namespace hsehost

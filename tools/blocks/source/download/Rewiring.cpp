@@ -149,7 +149,8 @@ void Rewiring::requireOrder() const {
         const bool changes = isLost || _diagram.isFedLate(input);
         if (input == 0)
             continue;
-        for (const auto& [wanted, block, isNew, former, before, plan, written] : _places) {
+        for (const auto& [wanted, block, isNew, former, before, plan, written, setpoint] :
+             _places) {
             if (!block || !(changes ? plan->changesMeaning : plan->inverts) ||
                 !(block->has(input) || block->has(link.localIndex)))
                 continue;

@@ -125,26 +125,26 @@ void requireLimits(const Plan& plan) {
                                                        " would be beyond the new scale"));
 }
 
-/// The setpoint stays as a number, which is another place in other units. A controller in Cas gets
-/// it anew all the time, unless it tells its driver where it is.
+/// The setpoint stays as a number, which is another place in other units. So does what gives it to
+/// a controller in Cas, and that may be any number next.
 void requireSetpoint(const Plan& plan, const Block& before) {
     const blocks::BlockType& type = *plan.block.type;
     if (!isController(*before.type) || !isController(type))
         return;
     const Buffer scale = plan.session.read(before.objectOf("PV_SCALE"));
-    const Buffer next = plan.next(parseItem(type, "PV_SCALE"), scale);
-    const Buffer present = plan.session.read(before.objectOf("SP"));
-    const befloat setpoint = answered<blocks::FloatStatus>(present).value;
-    if (!isElsewhere(answered<Scale>(scale), answered<Scale>(next), setpoint))
-        return;
-    const bool isGiven = plan.next(parseItem(type, "SP"), present) != present;
+    const auto present = answered<Scale>(scale);
+    const auto next = answered<Scale>(plan.next(parseItem(type, "PV_SCALE"), scale));
+    const Buffer setpoint = plan.session.read(before.objectOf("SP"));
+    const befloat value = answered<blocks::FloatStatus>(setpoint).value;
     const blocks::ModeBlock mode = readModes(plan.session, before);
+    if (!isElsewhere(present, next, value) &&
+        !(mode.actual == blocks::CAS && isElsewhere(present, next, present.eu100)))
+        return;
+    const bool isGiven = plan.next(parseItem(type, "SP"), setpoint) != setpoint;
     const int targets = mode.target | (plan.hasNewTarget() ? plan.target() : 0);
-    const bool isFollowing =
-        mode.actual == blocks::CAS && !plan.wiring.hasReader(before.objectOf("BKCAL_OUT").index);
-    if (!isGiven && !isFollowing && !(targets & (blocks::MAN | blocks::OOS)))
+    if (!isGiven && !(targets & (blocks::MAN | blocks::OOS)))
         throw Failure(plan.wanted.tag + " would go on at " +
-                      textOf(parseItem(type, "SP.VALUE"), joined(setpoint)) +
+                      textOf(parseItem(type, "SP.VALUE"), joined(value)) +
                       " in other units: put it in Man first, or in Auto give it another SP.VALUE");
 }
 

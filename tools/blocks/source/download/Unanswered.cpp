@@ -6,24 +6,17 @@ using namespace blocks::names;
 
 namespace {
 
-/// Whether a controller or splitter at the beginning of the way hears the block at its end, perhaps
-/// through others. One in another module does if anybody there does.
-bool isAnswered(const Site& site, const Diagram& diagram, const Way& way, std::uint32_t answer) {
+/// Whether a controller or splitter at the beginning of the way hears the block at its end. One in
+/// another module does if anybody there does.
+bool isAnswered(const Site& site, const Diagram& diagram, const Way& way, const Block& block) {
     const auto isRemote = [&diagram](std::uint32_t input) {
         const Wire* const wire = diagram.wireTo(input);
         return wire && wire->link.service != LinkService::Local;
     };
-    const auto hears = [&](std::uint32_t input) {
-        const Wire* const wire = diagram.wireTo(input);
-        return wire && wire->link.service == LinkService::Local && wire->link.localIndex == answer;
-    };
-    for (const Place* const driver : way.drivers)
-        for (const blocks::ParameterName& name : BACK_CALCULATIONS)
-            if (const std::uint16_t told = driver->block->type->indexOf(name);
-                told != 0 &&
-                std::ranges::any_of(diagram.wayTo(driver->block->index + told).inputs, hears))
-                return true;
-    return std::ranges::any_of(way.inputs, isRemote) && site.wiring.hasReader(answer);
+    return std::ranges::any_of(way.drivers,
+                               [&](auto* driver) { return diagram.hears(*driver, block); }) ||
+           (std::ranges::any_of(way.inputs, isRemote) &&
+            site.wiring.hasReader(block.objectOf("BKCAL_OUT").index));
 }
 
 std::string remedyFor(const Block& block, const Diagram& diagram, const Way& way) {
@@ -53,7 +46,7 @@ void tellOfUnanswered(const Site& site, const Diagram& diagram) {
         if (!wire || !(place.plan->target() & blocks::CAS))
             continue;
         const Way way = diagram.wayTo(block.index + demand);
-        if (!isDiscrete && isAnswered(site, diagram, way, block.objectOf("BKCAL_OUT").index))
+        if (!isDiscrete && isAnswered(site, diagram, way, block))
             continue;
         const std::uint32_t source = wire->link.localIndex;
         const auto quality = [&] {
