@@ -65,7 +65,7 @@ void NewBlocks::findControllers() {
         const bool begins =
             _site.notes.stateOf(block) == State::HalfMade || _site.notes.awaitsMeasurement(block);
         if (begins && isSlave(block) && _diagram.wireTo(block.objectOf("IN").index) &&
-            !hasSetpoint(place))
+            !getsSetpoint(place))
             place.setpoint = NAN;
     }
 }
@@ -183,9 +183,9 @@ bool NewBlocks::wasSetpoint(std::uint32_t output) const {
     });
 }
 
-/// Whether a new controller has a setpoint: in Cas from a block that does not begin where the
+/// Whether a new controller gets a setpoint: in Cas from a block that does not begin where the
 /// controller is, and else from the file or the one of another type in whose place it is.
-bool NewBlocks::hasSetpoint(const Place& place) const {
+bool NewBlocks::getsSetpoint(const Place& place) const {
     const Wire* const cascade = _diagram.wireTo(place.block->objectOf("CAS_IN").index);
     if (cascade && (place.plan->target() & CAS)) {
         const std::uint32_t told = place.block->objectOf("BKCAL_OUT").index;

@@ -35,7 +35,7 @@ private:
     bool isOff(std::uint32_t index) const;
     bool drivesNothing(const Strategy::End& input) const;
     bool wasSetpoint(std::uint32_t output) const;
-    bool hasSetpoint(const Place& place) const;
+    bool getsSetpoint(const Place& place) const;
 
     bool isNewDelay(const Block& block) const;
     bool isDelayInLink(const Block& delay) const;
