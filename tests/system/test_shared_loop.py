@@ -1,12 +1,16 @@
 """Two modules with one loop between them, set up as the guide tells."""
 
+import contextlib
 import pathlib
 import re
+import struct
 import tempfile
+import threading
 import time
 import unittest
 
 from examples import ExampleTest, GuideTest, section
+from hse_peer import FMS_PORT, IDENTIFY, SM_PORT, SMK, Host, Peer, address_field, padded
 from module import wait_for
 from plant import example
 
@@ -33,6 +37,37 @@ class Guide(GuideTest):
 
 
 class SharedLoop(ExampleTest):
+    def test_a_device_that_gives_no_session_holds_no_download_up(self):
+        """It knows no pairs. So with the module's tag it is no partner, but a rival."""
+        self.seen = []
+        file = "device TANK 7\nblock LT ADT at 0\npublish LT.OUT_1\n"
+        self.shell("qkrm-blocks download -", file)
+        group = Peer(self, self.module.settings["hse_group"], SM_PORT)
+        device = Peer(self, address=group.address)
+        Peer(self, port=FMS_PORT, address=group.address)  # which hears, and says nothing
+        known = Host(self, self.module).identify()._replace(
+            redundancy=2, index=9, address=address_field(group.address), tag=padded("PLC")
+        )
+
+        def answer():
+            with contextlib.suppress(OSError):  # until the test closes the socket
+                while True:
+                    asked, host = group.socket.recvfrom(65535)
+                    identity = struct.pack(">BBBBHH16s32s32sIHHIII", *known)
+                    head = struct.pack(">BBHII", 1, asked[1], IDENTIFY & ~0x0300 | 0x0100, SMK, len(asked) + len(identity))
+                    device.send(head + identity + asked[12:], *host)
+
+        def duration():
+            begin = time.monotonic()
+            self.shell("qkrm-blocks download -", file)
+            return time.monotonic() - begin
+
+        usual = duration()
+        threading.Thread(target=answer, daemon=True).start()
+        self.assertLess(duration(), usual + 8)  # a host's patience is 10 s
+        known = known._replace(tag=padded("TANK"))
+        self.assertIn("has the tag TANK too", self.try_shell("qkrm-blocks download -", file).stderr)
+
     def test_values_find_their_way_after_each_download_behind_a_clear(self):
         """The links keep the numbers of VCRs that have gone, in another order than the file's."""
         control = f"qkrm-blocks --module={self.second_module().address}"

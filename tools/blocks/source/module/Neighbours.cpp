@@ -62,10 +62,12 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
 
 void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
                    const Published& before, const Published& now) {
+    const auto patience =
+        now != before ? tools::PATIENCE : REPETITION; // a hung one holds nobody up
     for (const Device& other : all)
         if (!other.tag().empty() && other.tag() != device.tag() && !isStandby(other))
             try {
-                Session session(other);
+                Session session(other, Session::Use::Operator, patience);
                 const Application subscriber(session);
                 for (const auto& [index, link] : subscriber.readLinks()) {
                     if (link.service != LinkService::Subscriber)

@@ -37,6 +37,14 @@ void setAssignment(const Device& device, const std::string& tag, std::uint16_t i
                                             .operationalAddress = present.operationalAddress}));
 }
 
+/// Whether two modules with one tag can be a pair: one of them may have no role yet. Devices that
+/// know no pairs report less.
+bool mayBePair(const Device& one, const Device& other) {
+    const auto [lower, higher] =
+        std::minmax(one.identity.redundancyState, other.identity.redundancyState);
+    return lower >= hse::D3_PRIMARY && lower != higher;
+}
+
 /// The tag or the index, if another module has it; empty for none. The partner of a pair may have
 /// both. A module answers from one address, by whichever it is asked.
 std::string sharedWith(const Device& other, const Device& device, const std::string& tag,
@@ -44,8 +52,7 @@ std::string sharedWith(const Device& other, const Device& device, const std::str
     if (other.identity.operationalAddress == device.identity.operationalAddress)
         return "";
     if (other.tag() == tag)
-        return other.identity.redundancyState == device.identity.redundancyState ? "tag " + tag
-                                                                                 : "";
+        return mayBePair(device, other) ? "" : "tag " + tag;
     return !other.tag().empty() && other.identity.deviceIndex == index
                ? "index " + std::to_string(index)
                : "";

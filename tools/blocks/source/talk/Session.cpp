@@ -28,13 +28,14 @@ Buffer addressOf(const Object& object) {
 
 } // namespace
 
-Session::Session(const Device& device, Use use)
+Session::Session(const Device& device, Use use, std::chrono::milliseconds patience)
     : _device(device), _use(use),
       _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
+    _module.patience = patience;
     if (use == Use::Configurator)
         close();
     open();

@@ -33,7 +33,8 @@ public:
     /// Only a configurator may write to the management VFD.
     enum class Use : std::uint8_t { Operator = 0, Configurator = 1 };
 
-    explicit Session(const Device& device, Use use = Use::Operator);
+    explicit Session(const Device& device, Use use = Use::Operator,
+                     std::chrono::milliseconds patience = tools::PATIENCE);
     ~Session();
 
     /// Has the first change begin with a random number in this object: a signature, by which others
