@@ -138,14 +138,12 @@ class EqualNumbers(PairTest):
 class Stranger(PairTest):
     """A module with another plant in it takes the STANDBY's place."""
 
-    def download(self, gain):
-        file = f"device TANK 7\nblock LIC PID at 0\n GAIN = {gain}\n"
-        result = self.try_shell("qkrm-blocks download -", file)  # it warns of another TANK
-        self.assertEqual(result.returncode, 0, result.stderr)
+    def download(self, device, gain):
+        self.shell("qkrm-blocks download -", f"device {device}\nblock LIC PID at 0\n GAIN = {gain}\n")
 
     def stranger(self):
         self.module = stranger = self.third_module()
-        self.download(9)
+        self.download("SILO 9", 9)
         stranger.power_off()
         places = "rack", "controller", "sync_line"
         stranger.settings |= {place: self.second.settings[place] for place in places}
@@ -154,7 +152,7 @@ class Stranger(PairTest):
 
     def test_conflict_keeps_the_plant_through_power_cuts_until_a_factory_start(self):
         self.start_alone()
-        self.download(2)
+        self.download("TANK 7", 2)
         self.join(self.second)
         self.second.power_off()
         stranger = self.stranger()
