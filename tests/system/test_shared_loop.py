@@ -108,7 +108,8 @@ class SharedLoop(ExampleTest):
         told("LT.HI_ALM .* active")
         lost = "CONTROL/LIC.IN no longer finds its value here"
         moved = re.sub(r"(?m)^device TANK \d+", "device TANK 9", field)
-        self.assertIn(lost, self.shell("qkrm-blocks download -", moved))
+        for _ in "also", "again":
+            self.assertIn(lost, self.shell("qkrm-blocks download -", moved))
         self.shell("qkrm-rack set 1 20%")
         told("LT.HI_ALM .* clear")
 

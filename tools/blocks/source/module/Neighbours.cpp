@@ -62,8 +62,8 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
 
 void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
                    const Published& before, const Published& now) {
-    const auto patience =
-        now != before ? tools::PATIENCE : REPETITION; // a hung one holds nobody up
+    // Where nothing has changed, a hung device holds nobody up.
+    const auto patience = now != before ? tools::PATIENCE : REPETITION;
     for (const Device& other : all)
         if (!other.tag().empty() && other.tag() != device.tag() && !isStandby(other))
             try {
@@ -72,9 +72,15 @@ void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::ui
                 for (const auto& [index, link] : subscriber.readLinks()) {
                     if (link.service != LinkService::Subscriber)
                         continue;
-                    const std::pair value(subscriber.carrierOf(link).FdaAddress.get(),
-                                          link.remoteIndex.get());
-                    const bool wasHere = value.first >> 16 == deviceIndex || before.contains(value);
+                    const hse::SHseVcrEntry vcr = subscriber.carrierOf(link);
+                    const std::pair value(vcr.FdaAddress.get(), link.remoteIndex.get());
+                    const std::uint32_t awaited = value.first >> 16;
+                    const auto hasAwaited = [awaited](const Device& one) {
+                        return one.identity.deviceIndex == awaited;
+                    };
+                    const bool wasHere = awaited == deviceIndex || before.contains(value) ||
+                                         (vcr.RemoteAddress == fieldOf(device.address) &&
+                                          std::ranges::none_of(all, hasAwaited));
                     if (wasHere && !now.contains(value))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +
                              " no longer finds its value here: download the file of " +

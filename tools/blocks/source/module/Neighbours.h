@@ -23,8 +23,8 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
 void admit(Session& session, Journal& journal, const std::vector<Source>& sources);
 
 /// Names the inputs in other modules that await a value which the device has published, or another
-/// one of its index, and which is not in that place now. An old file may have come back, so also
-/// one that changes nothing can leave some without their values.
+/// one of its index or address, and which is not in that place now. An old file may have come back,
+/// so also one that changes nothing can leave some without their values.
 void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::uint16_t deviceIndex,
                    const Published& before, const Published& now);
 
