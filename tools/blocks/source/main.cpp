@@ -302,8 +302,7 @@ void clear(const Address& module, Arguments) {
     const bool stopsBlocks = runsSchedule(device);
     clearAssignment(device);
     if (stopsBlocks)
-        tell("all blocks stand still until the next file: motors run on, and STOP does "
-             "nothing");
+        tell("all blocks stand still until the next file: motors run on, and STOP does nothing");
     awaitStorage();
 }
 

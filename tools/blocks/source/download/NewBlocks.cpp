@@ -285,24 +285,28 @@ bool NewBlocks::isDelayInLink(const Block& delay) const {
 }
 
 void NewBlocks::prepareStart() {
-    for (auto& [wanted, block, isNew, former, before, plan, written, setpoint] : _places) {
-        if (!isNew)
+    for (Place& place : _places) {
+        if (!place.isNew)
             continue;
+        const Block& block = *place.block;
         // Until now, its limits were those of any new block.
-        if (const auto begun = _firstValues.find(block->index + block->type->indexOf(SP));
-            drivesOutputs(*block->type) && begun != _firstValues.end() && !plan->hasSetpoint())
-            _site.session.write(application(begun->first, VALUE), Bytes(begun->second).subspan(1));
-        if (const auto time = block->type->indexOf(
-                isNewDelay(*block) && isDelayInLink(*block) ? TIMER_SP : PV_FTIME)) {
-            const Object object = application(block->index + time);
+        if (const auto setpoint = _firstValues.find(block.index + block.type->indexOf(SP));
+            drivesOutputs(*block.type) && setpoint != _firstValues.end() &&
+            !place.plan->hasSetpoint())
+            _site.session.write(application(setpoint->first, VALUE),
+                                Bytes(setpoint->second).subspan(1));
+        if (const auto time = block.type->indexOf(
+                isNewDelay(block) && isDelayInLink(block) ? TIMER_SP : PV_FTIME)) {
+            const Object object = application(block.index + time);
             const Buffer value = _site.session.read(object);
             _site.session.write(object, Buffer(value.size()));
             _times.emplace_back(object, value);
         }
-        if (!setpoint && block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
-            if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
-                first != 0 || plan->hasSetpoint())
-                setpoint = first;
+        if (!place.setpoint && block.type->indexOf(CONTROL_OPTS) != 0 &&
+            block.type->indexOf(SP) != 0)
+            if (const auto first = _site.session.read<befloat>(block.objectOf("SP.VALUE"));
+                first != 0 || place.plan->hasSetpoint())
+                place.setpoint = first;
     }
 }
 

@@ -149,20 +149,20 @@ void Rewiring::requireOrder() const {
         const bool changes = isLost || _diagram.isFedLate(input);
         if (input == 0)
             continue;
-        for (const auto& [wanted, block, isNew, former, before, plan, written, setpoint] :
-             _places) {
-            if (!block || !(changes ? plan->changesMeaning : plan->inverts) ||
+        for (const Place& place : _places) {
+            const std::optional<Block>& block = place.block;
+            if (!block || !(changes ? place.plan->changesMeaning : place.plan->inverts) ||
                 !(block->has(input) || block->has(link.localIndex)))
                 continue;
             const std::uint32_t next = changes ? input : nextConditionBefore(input);
             if (next == 0)
                 continue;
-            const bool hasOtherDevice =
-                wanted->channel && block->tag != wanted->tag && !drivesOutputs(*block->type);
+            const bool hasOtherDevice = place.wanted->channel && block->tag != place.wanted->tag &&
+                                        !drivesOutputs(*block->type);
             if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
                 throw Failure(_application.nameOf(next) + " would " +
                               (isLost ? "lose its source" : "get another source") + ", and " +
-                              wanted->tag +
+                              place.wanted->tag +
                               " other settings for which it rests: put the outputs behind them "
                               "in Man, and download one before the other");
         }
