@@ -48,9 +48,9 @@ class SharedCables(ExampleTest):
         self.control = f"qkrm-blocks --module={ADDRESSES[CONTROL][0]}"
         self.shell(f"{self.control} download examples/shared-control.blocks")
 
-    def start(self, number):
+    def start(self, number, **others):
         group = self.module.settings["hse_group"]
-        module = self.another_module(**settings(number, hse_group=group))
+        module = self.another_module(**settings(number, hse_group=group, **others))
         self.shell(f"qkrm-rack --rack={module.state}/rack furnish")
         module.power_on()
 
@@ -64,6 +64,16 @@ class SharedCables(ExampleTest):
         self.assert_shares(60)
         ip(f"link set plug{FIELD}0 up")
         self.assert_shares(70)
+
+    def test_subscriber_without_its_cable_to_a_is_reached_on_b(self):
+        """The third one has A alone, as on a machine with one network."""
+        self.start(THIRD, interface_b="127.0.0.3")
+        third = f"qkrm-blocks --module={ADDRESSES[THIRD][0]}"
+        self.shell(f"sed 's/CONTROL 2/THIRD 3/' examples/shared-control.blocks | {third} download -")
+        self.assert_shares(50)
+        ip(f"link set plug{CONTROL}0 down")
+        self.assert_shares(60)
+        self.expect(f"{third} read LIC.IN", ["LIC.IN = Good 60..."])
 
     def test_joined_switches_make_any_cable_dispensable(self):
         self.start(THIRD)

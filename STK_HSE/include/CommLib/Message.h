@@ -26,6 +26,9 @@ enum Interface : std::uint8_t {
     ITF_NONE = 255, ///< the endpoint chooses
 };
 inline constexpr std::array INTERFACES{ITF_A, ITF_B};
+constexpr Interface otherThan(Interface interface) {
+    return interface == ITF_A ? ITF_B : ITF_A;
+}
 
 class CMessage {
 public:

@@ -39,6 +39,7 @@ public:
     void partnerHasAnswered();
 
     bool isHealthy(Interface interface) const;
+    bool isDetour(Interface interface) const { return _status.isDetour(interface); }
 
     void ConveyDownward(Message message) override;
     void ProcessDownward(Message message) override;

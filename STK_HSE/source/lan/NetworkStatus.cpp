@@ -43,7 +43,7 @@ void NetworkStatus::heard(const SDiagnosticMsgPar& message, std::uint32_t number
 void NetworkStatus::judge(std::uint8_t maxDifference, std::uint32_t agingTime) {
     const std::uint32_t now = RTOS_GetTicks();
     for (Counts& counts : _counts)
-        counts.devicesHeard = counts.devicesAtFault = 0;
+        counts.devicesHeard = counts.devicesMissedThere = counts.devicesAtFault = 0;
     for (Device& device : _devices) {
         if (!device.known)
             continue;
@@ -60,12 +60,15 @@ void NetworkStatus::judge(std::uint8_t maxDifference, std::uint32_t agingTime) {
             _counts[to].devicesHeard += device.isHeardOn(to);
             _counts[to].devicesAtFault += device.isAtFaultOn(to);
         }
+        for (const Interface to : INTERFACES)
+            _counts[to].devicesMissedThere +=
+                device.isHeardOn(to) && device.isAtFaultOn(otherThan(to));
     }
 }
 
 bool NetworkStatus::isCutOff(Interface interface) const {
     const Counts& here = _counts[interface];
-    const Counts& there = _counts[interface == ITF_A ? ITF_B : ITF_A];
+    const Counts& there = _counts[otherThan(interface)];
     return here.devicesAtFault > 0 && here.devicesHeard == 0 && there.devicesHeard > 0;
 }
 

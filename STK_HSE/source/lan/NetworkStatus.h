@@ -24,6 +24,8 @@ public:
 
     /// No device is heard on this interface, though some are on the other.
     bool isCutOff(Interface interface) const;
+    /// A device is heard on this interface that is missed on the other.
+    bool isDetour(Interface interface) const { return _counts[interface].devicesMissedThere > 0; }
 
     /// The four lists of a diagnostic message.
     void putFaults(ByteWriter& out, std::size_t words) const;
@@ -56,6 +58,7 @@ private:
         std::uint32_t missed = 0;
         std::uint32_t devicesHeard = 0;
         std::uint32_t devicesAtFault = 0;
+        std::uint32_t devicesMissedThere = 0; ///< on the other interface, though heard on this one
     };
 
     template <typename Test>

@@ -3,6 +3,7 @@
 #include "sessions/ReportSessions.h"
 
 #include "nma/Lists.h"
+#include "transport/EPAgent.h"
 #include <CommLib/Trace.h>
 #include <HseSmk/State.h>
 #include <Platform/RealTimeClock.h>
@@ -37,6 +38,10 @@ bool CReportSourceSession::MaySessionConveyTheMessage(std::uint16_t service) con
 
 bool CPublisherSession::MaySessionConveyTheMessage(std::uint16_t service) const {
     return isInformationReport(service);
+}
+
+std::optional<Interface> CPublisherSession::detour() const {
+    return _theEPAgent->detourFor(remote().ip);
 }
 
 void CReportSourceSession::ConveyUpward(Message message) {
@@ -77,8 +82,11 @@ void CReportSourceSession::XmtBuffer() {
     if (_delay.running())
         ++numOfTdtStops;
     _delay.stop();
-    if (_datagram.size() > 0 && smkIsOperational())
+    if (_datagram.size() > 0 && smkIsOperational()) {
         CreateSndEp().Transmit(_datagram.written(), remote());
+        if (const auto other = detour())
+            CreateSndEp().Transmit(_datagram.written(), remote(), *other);
+    }
     _datagram = ByteWriter(_buffer);
 }
 

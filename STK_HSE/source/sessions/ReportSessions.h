@@ -21,6 +21,7 @@ private:
     bool InitializeResources() override { return true; }
     void CleanUp(AbortReason reason) override;
     virtual bool MaySessionConveyTheMessage(std::uint16_t service) const;
+    virtual std::optional<Interface> detour() const { return std::nullopt; }
 
     void XmtOrBufferMsg(const Pdu& pdu);
     void XmtBuffer();
@@ -32,13 +33,14 @@ private:
     COneShotTimer _delay{[this] { xmtDelayTimerExpiration(); }};
 };
 
-/// Sends publications only.
+/// Sends publications only. Those to a group also reach a device that has lost one of its networks.
 class CPublisherSession final : public CReportSourceSession {
 public:
     using CReportSourceSession::CReportSourceSession;
 
 private:
     bool MaySessionConveyTheMessage(std::uint16_t service) const override;
+    std::optional<Interface> detour() const override;
 };
 
 /// Hands each report to the VCRs that are bound to the session under the report's FDA address. That

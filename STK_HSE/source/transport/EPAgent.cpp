@@ -125,8 +125,13 @@ Interface EPAgent::interfaceFor(std::uint32_t ip) const {
     const bool onA = _interfaces[ITF_A].holds(address.ip);
     if (onA != _interfaces[ITF_B].holds(address.ip))
         return onA ? ITF_A : ITF_B;
-    const Interface other = _operational == ITF_A ? ITF_B : ITF_A;
+    const Interface other = otherThan(_operational);
     return _lre && !_lre->isHealthy(_operational) && _lre->isHealthy(other) ? other : _operational;
+}
+
+std::optional<Interface> EPAgent::detourFor(std::uint32_t ip) const {
+    const Interface other = otherThan(interfaceFor(ip));
+    return isGroup(ip) && _lre && _lre->isDetour(other) ? std::optional(other) : std::nullopt;
 }
 
 std::unique_ptr<EPEndpoint> EPAgent::Bind2AutoEp(AutoEp which, Client& client, std::uint16_t port) {

@@ -39,6 +39,9 @@ public:
     /// The interface whose subnet alone holds the address. For a group and any other address the
     /// operational one while it is healthy.
     Interface interfaceFor(std::uint32_t ip) const;
+    /// By which interface a publication to a group leaves as well: the other one, while a device is
+    /// heard there that is missed on this one.
+    std::optional<Interface> detourFor(std::uint32_t ip) const;
 
     /// The client gets the first message of each datagram that others send there, at the layer's
     /// usual port or at `port`. Null when a socket cannot be had.

@@ -3,6 +3,8 @@
 #include "../TestStack.h"
 
 #include "lan/NetworkStatus.h"
+#include <HseNma/NmaAgent.h>
+#include <HseOd/ObjectServer.h>
 #include <Redund/Redundancy.h>
 
 using namespace hse;
@@ -33,12 +35,17 @@ struct LanRedundancyTest : StackTest {
     Received ask(std::uint16_t service, Bytes params = {}) {
         return host.ask(request(service, params), LAN_REDUNDANCY_PORT);
     }
-    /// For so many seconds device 9 is heard on these interfaces.
-    void hear(int seconds, std::initializer_list<Interface> interfaces) {
+    using Interfaces = std::vector<Interface>;
+    /// For so many seconds device 9 is heard on these interfaces, and 10 and 11 on theirs.
+    void hear(int seconds, const Interfaces& nine, const Interfaces& ten = {},
+              const Interfaces& eleven = {}) {
         for (; seconds > 0; --seconds) {
             ++number;
-            for (const Interface interface : interfaces)
-                host.send(diagnostics(9, interface, number), everybody);
+            for (std::uint16_t index = 9; const Interfaces& interfaces : {nine, ten, eleven}) {
+                for (const Interface interface : interfaces)
+                    host.send(diagnostics(index, interface, number), everybody);
+                ++index;
+            }
             RTOS_Sleep(1000);
         }
     }
@@ -114,6 +121,55 @@ TEST_F(LanRedundancyTest, LeavesANetworkOnWhichNobodyIsHeardAndComesBack) {
     EXPECT_EQ(Datagram(statistics.bytes.begin(), statistics.bytes.begin() + 40),
               hex("01401183 00000000 0000004C 00000009 0000000C 00000000"
                   "00000015 00000000 00000000 00000008"));
+}
+
+/// Alerts go by one network, as ever.
+TEST_F(LanRedundancyTest, PublicationsAlsoReachADeviceThatHasLostOneNetwork) {
+    startOperational();
+    Host subscriber({ownGroup(), FMS_PORT});
+    const auto configure = [](std::uint32_t place, SessionKind session, VcrKind vcr) {
+        const std::uint32_t related = CONFIGURED_SESSIONS.first() + place;
+        const std::uint32_t odIndex = CONFIGURED_VCRS.first() + place;
+        const SSessionEpEntry carrier{.remoteAddress = Convert_IP4_To_IP6(ownGroup()),
+                                      .kind = session,
+                                      .options = WITH_MESSAGE_NUMBER,
+                                      .remotePort = FMS_PORT,
+                                      .maxBufferSize = 1000};
+        const SHseVcrEntry entry{.VcrType = vcr,
+                                 .FdaAddress = odIndex,
+                                 .RelatedSession = related,
+                                 .VcrUserId = FUNCTION_BLOCK_VFD};
+        EXPECT_FALSE(HseNmibAccess(related, 0, bytesOf(carrier)));
+        EXPECT_FALSE(HseNmibAccess(odIndex, 0, bytesOf(entry)));
+        return odIndex;
+    };
+    const auto publisher = configure(0, SessionKind::Publisher, VcrKind::LocalPublisher);
+    const auto alerts = configure(1, SessionKind::ReportSource, VcrKind::LocalReportSource);
+
+    const Interfaces a{ITF_A}, b{ITF_B}, both{ITF_A, ITF_B}, off;
+    const auto expect = [&](const char* when, const Interfaces& wanted) {
+        const auto senders = [&] {
+            Interfaces found;
+            while (const Received next = subscriber.receive())
+                found.push_back(next.from.ip == ownAddress(ITF_B) ? ITF_B : ITF_A);
+            return found;
+        };
+        FbapHseInformationReportReq({publisher, 1, hex("80")});
+        EXPECT_EQ(senders(), wanted) << when;
+        FbapHseEventNotificationReq({alerts, 1, 1, hex("80")});
+        EXPECT_EQ(senders(), Interfaces{wanted.front()}) << when;
+    };
+    expect("before anybody is heard", a);
+    hear(8, both, both, a);
+    expect("while one device has A alone", a);
+    hear(8, b, both, a);
+    expect("while another one has lost A", both);
+    hear(2, both, both, a);
+    expect("when its cable is back", a);
+    hear(8, off, both, a);
+    expect("while it is off", a);
+    hear(8, b, b, off);
+    expect("while nobody is on A", b);
 }
 
 TEST_F(LanRedundancyTest, OnlyAChangeMakesItForgetWhichNetworkIsDead) {
