@@ -290,6 +290,7 @@ bool download(Link& link, const Project& project, const Present& present) {
     tools::flush();
     if (present.project) {
         warnOfDroppedOutputs(*present.project, project);
+        warnOfMissedAddresses(present.project->modbus, project.modbus);
         if (hasBlock(link))
             tellOfParameters(present.project->block, project.block);
     }
