@@ -1,5 +1,6 @@
 """Modbus masters that others wrote, and the maps of a project."""
 
+import re
 import socket
 import unittest
 
@@ -43,8 +44,25 @@ class Modbus(ExampleTest):
         self.assertEqual(self.shell("qkrm-ladder read FS7"), "FS7 = 2.5\n")
         for place, value in written.items():
             self.expect(f"{POLL} {place} {self.module.address}", [f"...\t{value}..."])
-        download("FS7 = 2.5")
+        self.try_shell("qkrm-ladder download -", "project P\nFS7 = 2.5\n_END\n")
         self.expect(f"{POLL} -r 0 -t 4:float {self.module.address}", ["...\t0..."])
+
+    def test_a_download_names_the_addresses_that_masters_miss(self):
+        first = "coil 0 300,coil 1 301,coil 1024 B10240,holding 0 LS0,holding 2 LS1,holding 8 LS2"
+        more = first + ",holding 4 LS0,discrete 0 300"
+        for project, lines, missed in (
+            ("P", first, ""),
+            ("P", more, ""),
+            ("P", more.replace("coil 1 301,", ""), "coil 1"),
+            ("P", first.replace("LS1", "FS1"), "discrete 0, holding 2 to 4"),
+            ("Q", first.replace("LS", "FS"), "holding 0, holding 8"),
+            ("Q", "coil 1 301", "coil 0, coil 1024, holding 0 to 2, holding 8"),
+        ):
+            with self.subTest(lines):
+                maps = "\nmodbus ".join(["outputs 30", *lines.split(",")])
+                text = f"project {project}\n{maps}\n_END"
+                told = self.try_shell("qkrm-ladder download -", text).stderr
+                self.assertEqual(re.findall("Modbus .*: (.*)", told), [missed] * bool(missed))
 
     def test_mistakes_in_a_map(self):
         for line, answer in {

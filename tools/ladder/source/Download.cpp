@@ -174,39 +174,48 @@ Values startValues(const Project& project, const Project* before) {
 
 using Changes = std::vector<std::string>;
 
-/// New values of data that the project before has used too.
-void addValues(Changes& changes, Link& link, const Project& before, const Values& values) {
+/// What the module has in place of these values.
+std::vector<std::pair<Variable, std::uint32_t>> readOthers(Link& link, const Values& values) {
+    std::vector<std::pair<Variable, std::uint32_t>> others;
     for (const Area* area : {&LS, &FS, &B}) {
-        std::vector<std::uint32_t> present;
+        std::optional<std::vector<std::uint32_t>> present;
         for (const auto& [variable, value] : values) {
-            if (variable.area != area || !before.uses(area->kind, variable.index))
+            if (variable.area != area)
                 continue;
-            if (present.empty())
+            if (!present)
                 present = readAll(link, *area);
             const std::size_t position = variable.index - area->first;
-            if (position < present.size() && present[position] != value)
-                changes.push_back(textOf(variable) + ": " + textOf(*area, present[position]) +
-                                  " becomes " + textOf(*area, value));
+            if (position < present->size() && present->at(position) != value)
+                others.emplace_back(variable, present->at(position));
         }
     }
+    return others;
 }
 
-/// Times, counts, and bools that are on, that the project does not name any more.
+/// New values of data that the project before has used too.
+void addValues(Changes& changes, Link& link, const Project& before, Values values) {
+    std::erase_if(values, [&](const auto& value) { return !before.uses(value.first); });
+    for (const auto& [variable, present] : readOthers(link, values))
+        changes.push_back(textOf(variable) + ": " + textOf(*variable.area, present) + " becomes " +
+                          textOf(*variable.area, values.at(variable)));
+}
+
+/// Times and counts that the project does not name any more, and values that are not those with
+/// which they began. A setting that began without a line stays in the module.
 void addLosses(Changes& changes, Link& link, const Project& before, const Project& project) {
     std::string lost;
-    const auto note = [&](std::string_view name, ladder::Kind kind, std::uint16_t index) {
-        if (!project.uses(kind, index))
-            lost += " " + std::string(name) + std::to_string(index);
-    };
     for (const auto& [kind, name] :
          {std::pair(ladder::Kind::LongD, "LD"), std::pair(ladder::Kind::FloatD, "FD")})
         if (const auto used = before.used.find(kind); used != before.used.end())
             for (const std::uint16_t index : used->second)
-                note(name, kind, index);
-    const std::vector<std::uint32_t> bools = readAll(link, B);
-    for (std::size_t i = 0; i < bools.size(); ++i)
-        if (bools[i])
-            note(B.name, B.kind, static_cast<std::uint16_t>(B.first + i));
+                if (!project.uses(kind, index))
+                    lost += std::string(" ") + name + std::to_string(index);
+    Values values = before.values;
+    for (std::uint16_t index = B.first; index < B.end; ++index)
+        values.emplace(Variable{&B, index}, 0);
+    std::erase_if(values, [&](const auto& value) { return project.uses(value.first); });
+    for (const auto& [variable, present] : readOthers(link, values))
+        lost += " " + textOf(variable) + "=" + textOf(*variable.area, present);
     if (!lost.empty())
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
@@ -281,6 +290,7 @@ bool download(Link& link, const Project& project, const Present& present) {
     tools::flush();
     if (present.project) {
         warnOfDroppedOutputs(*present.project, project);
+        warnOfMissedAddresses(present.project->modbus, project.modbus);
         if (hasBlock(link))
             tellOfParameters(present.project->block, project.block);
     }

@@ -43,6 +43,13 @@ void checkDatum(const Map& map, std::uint16_t address, const ladder::Datum& datu
                       " show a point such as 200, the others a bool such as B10240");
 }
 
+constexpr ladder::Datum NOTHING{0, ladder::NO_INDEX};
+
+ladder::Datum datumAt(const ModbusMaps::value_type& entries, std::size_t address) {
+    const auto entry = entries.find(static_cast<std::uint16_t>(address));
+    return entry == entries.end() ? NOTHING : entry->second;
+}
+
 } // namespace
 
 void parseModbusLine(std::istream& words, ModbusMaps& maps) {
@@ -68,14 +75,37 @@ std::vector<ladder::Datum> dataOf(const ModbusMaps& maps) {
     return data;
 }
 
+void warnOfMissedAddresses(const ModbusMaps& before, const ModbusMaps& maps) {
+    std::string missed;
+    for (const Map& map : MAPS) {
+        const auto &old = before[&map - MAPS], &now = maps[&map - MAPS];
+        const auto isMissed = [&](std::size_t address) {
+            const ladder::Datum datum = datumAt(old, address);
+            return datum != NOTHING && datum != datumAt(now, address);
+        };
+        for (std::size_t address = 0; address < map.addresses; address += map.width) {
+            if (!isMissed(address))
+                continue;
+            missed += (missed.empty() ? "" : ", ") + std::string(map.name) + " " +
+                      std::to_string(address);
+            const std::size_t first = address;
+            while (isMissed(address + map.width))
+                address += map.width;
+            if (address > first)
+                missed += " to " + std::to_string(address);
+        }
+    }
+    if (!missed.empty())
+        tools::warn("Modbus masters find other data at these addresses now, or none: " + missed);
+}
+
 void sendModbusMaps(Link& link, const ModbusMaps& maps) {
     constexpr std::size_t WHOLE_ENTRIES = MOST_BYTES / 6 * 6; // of 2 bytes, and of 3
     for (const Map& map : MAPS) {
         const auto& entries = maps[&map - MAPS];
         Bytes list;
         for (std::uint16_t address = 0; address < map.addresses; ++address) {
-            const auto datum = entries.contains(address) ? entries.at(address)
-                                                         : ladder::Datum{0, ladder::NO_INDEX};
+            const ladder::Datum datum = datumAt(entries, address);
             list.put(le16(datum.index));
             if (map.width == 2)
                 list.put(datum.kind);

@@ -21,6 +21,8 @@ inline constexpr std::size_t COIL_MAP = 1; ///< of the bits that masters can wri
 void parseModbusLine(std::istream& words, ModbusMaps& maps);
 /// Every datum that the maps name.
 std::vector<ladder::Datum> dataOf(const ModbusMaps& maps);
+/// Warns of the addresses that have another datum than before, or none.
+void warnOfMissedAddresses(const ModbusMaps& before, const ModbusMaps& maps);
 /// All addresses of all maps, in a download: the module keeps the entries that it is not sent.
 void sendModbusMaps(Link& link, const ModbusMaps& maps);
 

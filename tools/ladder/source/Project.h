@@ -61,6 +61,7 @@ struct Project {
         const auto indexes = used.find(kind);
         return indexes != used.end() && indexes->second.contains(index);
     }
+    bool uses(const Variable& variable) const { return uses(variable.area->kind, variable.index); }
 };
 
 /// Whether both name modules of the same types in the same slots.
