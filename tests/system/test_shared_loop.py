@@ -5,6 +5,7 @@ import pathlib
 import re
 import struct
 import tempfile
+import textwrap
 import threading
 import time
 import unittest
@@ -37,6 +38,34 @@ class Guide(GuideTest):
 
 
 class SharedLoop(ExampleTest):
+    def test_two_modules_that_need_each_other_go_by_nothing_that_has_failed(self):
+        """With the lines of the guide, and its commands for the first download."""
+        house = self.second_module()
+        guide = section("docs/blocks.md", "Modules that need each other")
+        commands, *recipes = re.findall(r"(?m)((?:^    .*\n)+)", guide)
+        boiler = "device BOILER 3\nmacrocycle 200\nblock CURVE SISEL at 0\n IN_1 = Good 40\n MODE_BLK.TARGET = Auto\n"
+        boiler += "publish CURVE.OUT\nblock HEAT PID at 20\nsubscribe HEAT.IN HOUSE/ROOM.OUT_1\n"
+        loop = example("level.blocks").replace("device TANK 7", "device HOUSE 4").replace("LT", "TT")
+        loop = re.sub(r"(block LIC (?:.*\n)+?.*TARGET = )Auto", r"\1Cas+Auto", loop).replace("LIC", "TIC")
+        texts = {"boiler.blocks": boiler, "house.blocks": loop + textwrap.dedent("".join(recipes))}
+        for name, text in texts.items():
+            file = pathlib.Path(house.state, name)
+            file.write_text(text)
+            commands = commands.replace(name, str(file))
+        rack = f"qkrm-rack --rack={house.state}/rack"
+        self.shell(f"{rack} set 1 50%")
+        self.shell("set -e\n" + commands.replace("127.0.0.2", house.address))
+
+        setpoint = f"qkrm-blocks --module={house.address} read TIC.MODE_BLK.ACTUAL TIC.SP.VALUE"
+        self.expect(setpoint, ["... = Cas", "... = 40"])
+        self.module.power_off()
+        self.expect(setpoint, ["... = Cas", "... = 70"])
+        self.module.power_on()
+        self.expect(setpoint, ["... = Cas", "... = 40"])
+        for change, status in ("set 1 0mA", "Bad"), ("set 1 50%", "Good"), ("remove 0.0", "Bad"):
+            self.shell(f"{rack} {change}")
+            self.expect("qkrm-blocks read HEAT.IN.STATUS", [f"... = {status}..."])
+
     def test_a_device_that_gives_no_session_holds_no_download_up(self):
         """It knows no pairs. So with the module's tag it is no partner, but a rival."""
         self.seen = []
