@@ -509,12 +509,6 @@ TEST_F(EngineTest, PulsesThatNoInstructionTakesDoNotWaitForOne) {
     EXPECT_EQ(pulses.count, 0);
 }
 
-TEST_F(EngineTest, CheckSum) {
-    const std::uint8_t digits[] = {'1', '2', '3', '4', '5', '6', '7', '8', '9'};
-    EXPECT_EQ(CLadderHW::CRC_Calc(digits), 0x4B37);
-    EXPECT_EQ(CLadderHW::CRC_Calc({}), 0xFFFF);
-}
-
 TEST_F(EngineTest, AColdStartHoldsAnEmptyStoppedProgram) {
     std::memset(static_cast<void*>(&nvol1131), 0xAA, sizeof nvol1131);
     start();

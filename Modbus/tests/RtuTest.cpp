@@ -2,6 +2,7 @@
 
 #include "serial/SerialHandler.h"
 #include <Fuzzer.h>
+#include <Platform/Crc.h>
 #include <SerialReceiver.h>
 #include <bsp/Descriptor.h>
 
@@ -16,7 +17,7 @@ const Bytes POLL = hex("010300000002C40B");
 const Bytes ANSWER = hex("01030486A000011299");
 
 Bytes withCrc(Bytes frame) {
-    const std::uint16_t crc = CLadderHW::CRC_Calc(frame);
+    const std::uint16_t crc = modbusCrc(frame);
     frame.insert(frame.end(), {std::uint8_t(crc), std::uint8_t(crc >> 8)});
     return frame;
 }

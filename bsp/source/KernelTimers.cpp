@@ -1,4 +1,4 @@
-// Timers: their deadlines expire like interrupts, their callbacks run one after the other in the
+// Timers: their deadlines expire as interrupts, their callbacks run one after the other in the
 // timer thread.
 
 #include "Scheduler.h"

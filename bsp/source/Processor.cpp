@@ -10,10 +10,6 @@ namespace processor {
 using kernel::self;
 using kernel::ThreadState;
 
-void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument) {
-    kernel::interrupt(handler, argument);
-}
-
 bool inInterrupt() {
     return kernel::hasProcessor() && kernel::inInterruptHandler();
 }

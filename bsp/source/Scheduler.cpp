@@ -15,7 +15,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
-#include <vector>
 
 namespace kernel {
 
@@ -43,11 +42,6 @@ constexpr Time SLICE_OF_ONE_CALL = MILLISECOND / 100;
 
 // --- the doors: what host threads outside the processor share with its holder --------------------
 
-struct Interrupt {
-    processor::InterruptHandler handler;
-    std::uintptr_t argument;
-};
-
 struct Doors {
     std::mutex mutex; ///< guards all that follows; never held while waiting
     bool free = false;
@@ -58,7 +52,6 @@ struct Doors {
     Time freeSince = 0;
     Thread* firstArrival = nullptr;
     Thread* lastArrival = nullptr;
-    std::vector<Interrupt> interrupts;
 };
 
 union Immortal { // host threads use the doors until the program has ended
@@ -146,24 +139,17 @@ Thread* choose() {
 }
 
 void serveDoors() {
-    static std::vector<Interrupt>& interrupts = *new std::vector<Interrupt>;
     Thread* arrival;
     {
         std::lock_guard lock(doors.mutex);
         attention.store(false, std::memory_order_relaxed);
         arrival = std::exchange(doors.firstArrival, nullptr);
-        interrupts.swap(doors.interrupts);
     }
     while (arrival) {
         Thread* next = std::exchange(arrival->nextArrival, nullptr);
         makeReady(*arrival);
         arrival = next;
     }
-    inHandler = true;
-    for (const Interrupt& interrupt : interrupts)
-        interrupt.handler(interrupt.argument);
-    inHandler = false;
-    interrupts.clear();
 }
 
 void servePending() {
@@ -532,25 +518,6 @@ void leave(Thread& thread, ThreadState state) {
         avoidHostCore(thread);
     else if (state != ThreadState::Network) // which wakes it on the core where it is needed
         leaveHostCore(thread);
-}
-
-// --- interrupts ----------------------------------------------------------------------------------
-
-void interrupt(processor::InterruptHandler handler, std::uintptr_t argument) {
-    Thread* watch = nullptr;
-    {
-        std::lock_guard lock(doors.mutex);
-        doors.interrupts.push_back({handler, argument});
-        attention.store(true, std::memory_order_relaxed);
-        if (doors.free) {
-            takeFreeProcessor();
-            watch = std::exchange(doors.watch, nullptr);
-        }
-    }
-    if (watch)
-        pass(*watch);
-    else if (hasProcessor())
-        reschedule();
 }
 
 void seize() {

@@ -127,9 +127,6 @@ std::uint32_t switchPoints();
 /// that gets the same number before and after it reads firmware state has read that of one moment.
 std::uint64_t freeTime();
 
-/// See processor::raiseInterrupt.
-void interrupt(processor::InterruptHandler handler, std::uintptr_t argument);
-
 /// See processor::seize.
 void seize();
 

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <list>
 #include <string>
 #include <thread>
 #include <unistd.h>
@@ -38,20 +39,20 @@ TEST(Doors, InterruptRunsAtOnceWhenIdleAndOtherwiseAtTheNextKernelCall) {
     static std::atomic<int> handled;
     static bool insideHandler;
     handled = 0;
-    const auto handler = [](std::uintptr_t) {
+    Deadline interrupt([](Deadline&) {
         insideHandler = processor::inInterrupt();
         ++handled;
-    };
-    const auto raise = [&] { std::thread([&] { processor::raiseInterrupt(handler, 0); }).join(); };
-    raise(); // this thread has the processor and makes no kernel call
+    });
+    interrupt.arm(now());
+    std::this_thread::sleep_for(5ms); // with the processor, and without a kernel call
     EXPECT_EQ(handled, 0);
     processor::poll();
     EXPECT_EQ(handled, 1);
     EXPECT_TRUE(insideHandler);
     EXPECT_FALSE(processor::inInterrupt());
 
+    interrupt.arm(now() + 5 * MILLISECOND);
     Away away;
-    raise();
     while (handled != 2) // nobody but the handler itself needs the processor
         std::this_thread::yield();
 }
@@ -64,12 +65,13 @@ TEST(Doors, HandlersRunInOrderAheadOfTheThreadsTheyWake) {
         wake.take(FOREVER);
         steps += 't';
     });
-    std::thread([] {
-        processor::raiseInterrupt([](std::uintptr_t) { steps += '1', wake.give(); }, 0);
-        processor::raiseInterrupt([](std::uintptr_t) { steps += '2'; }, 0);
-    }).join();
+    Deadline first([](Deadline&) { steps += '1', wake.give(), steps += '2'; });
+    Deadline second([](Deadline&) { steps += '3'; });
+    const Time due = now();
+    first.arm(due);
+    second.arm(due);
     processor::poll();
-    EXPECT_EQ(steps, "12t");
+    EXPECT_EQ(steps, "123t");
 }
 
 TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
@@ -135,6 +137,23 @@ TEST(Doors, RealTimeWaitsTakeTheirTime) {
                 std::chrono::duration<double>(elapsed).count(), 0.001);
 }
 
+/// So many interrupts, each of which lets a thread go on.
+struct Source : Deadline {
+    Source(Semaphore& semaphore, int times)
+        : Deadline([](Deadline& deadline) { static_cast<Source&>(deadline).raise(); }),
+          raised(semaphore), left(times) {
+        arm(now());
+    }
+    void raise() {
+        raised.give();
+        if (--left > 0)
+            arm(when + MILLISECOND / 50);
+    }
+
+    Semaphore& raised;
+    int left;
+};
+
 /// Everything at once, for the thread sanitizer and for lost wake-ups: a wrong step hangs or is
 /// counted wrong.
 TEST(Doors, NothingIsLostUnderStress) {
@@ -174,14 +193,9 @@ TEST(Doors, NothingIsLostUnderStress) {
               {.timeSliceMs = 1});
 
     std::vector<std::thread> host;
+    std::list<Source> interrupts;
     for (int source = 0; source < sources; ++source) {
-        host.emplace_back([] {
-            for (int i = 0; i < rounds; ++i) {
-                processor::raiseInterrupt([](std::uintptr_t) { raised.give(); }, 0);
-                if (i % 16 == 0)
-                    std::this_thread::sleep_for(100us);
-            }
-        });
+        interrupts.emplace_back(raised, rounds);
         host.emplace_back([&] {
             for (int i = 0; i < rounds; ++i) {
                 Visitor visitor("Visitor", 10);

@@ -110,7 +110,8 @@ TEST_F(KernelTest, DisabledInterruptsHoldBackThreadsAndHandlers) {
     disableInterrupts();
     disableInterrupts();
     wake.give();
-    processor::raiseInterrupt([](std::uintptr_t) { steps += 'i'; }, 0);
+    Deadline interrupt([](Deadline&) { steps += 'i'; });
+    interrupt.arm(now());
     processor::poll();
     steps += 't';
     enableInterrupts(); // one is enough

@@ -36,6 +36,14 @@ constexpr auto CRC32_TABLES = [] {
 }();
 
 constexpr auto CRC16_TABLE = tableFor<std::uint16_t>(0x8408);
+constexpr auto MODBUS_TABLE = tableFor<std::uint16_t>(0xA001);
+
+std::uint16_t crc16(const Table<std::uint16_t>& table, std::span<const std::uint8_t> data,
+                    std::uint16_t crc) {
+    for (const std::uint8_t byte : data)
+        crc = static_cast<std::uint16_t>((crc >> 8) ^ table[(crc ^ byte) & 0xFF]);
+    return crc;
+}
 
 } // namespace
 
@@ -63,9 +71,9 @@ std::uint32_t crc32_byte_update(std::uint8_t byte, std::uint32_t crc) {
 }
 
 std::uint16_t CalculateCrc(const void* data, std::size_t length) {
-    auto byte = static_cast<const std::uint8_t*>(data);
-    std::uint16_t crc = 0;
-    for (; length > 0; --length, ++byte)
-        crc = static_cast<std::uint16_t>((crc >> 8) ^ CRC16_TABLE[(crc ^ *byte) & 0xFF]);
-    return crc;
+    return crc16(CRC16_TABLE, {static_cast<const std::uint8_t*>(data), length}, 0);
+}
+
+std::uint16_t modbusCrc(std::span<const std::uint8_t> frame) {
+    return crc16(MODBUS_TABLE, frame, 0xFFFF);
 }

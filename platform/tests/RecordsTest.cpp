@@ -8,6 +8,7 @@ TEST(Crc, CheckValuesWholeAndInPieces) {
     std::string text = "123456789";
     EXPECT_EQ(crc32_calculate(text.data(), text.size()), 0xCBF43926u);
     EXPECT_EQ(CalculateCrc(text.data(), text.size()), 0x2189);
+    EXPECT_EQ(modbusCrc({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}), 0x4B37);
 
     std::string image;
     for (int i = 0; i < 1000; ++i)

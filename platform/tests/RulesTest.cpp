@@ -49,7 +49,9 @@ void lockTwice() {
 }
 
 void sleepInInterrupt() {
-    processor::raiseInterrupt([](std::uintptr_t) { RTOS_Sleep(1); }, 0);
+    kernel::Deadline interrupt([](kernel::Deadline&) { RTOS_Sleep(1); });
+    interrupt.arm(kernel::now());
+    processor::poll();
 }
 
 void lockInTimer() {
@@ -128,8 +130,8 @@ void makeHigherThreadDue() {
     static RtosSemaphore* due = RTOS_CreateSemaphore("Due", 0);
     RTOS_CreateThread([](std::uintptr_t) { higherRan = RTOS_GetSem(due); }, 0, "Higher", 5000, 0,
                       8);
-    withoutProcessor(
-        [] { processor::raiseInterrupt([](std::uintptr_t) { RTOS_PutSem(due); }, 0); });
+    static kernel::Deadline interrupt([](kernel::Deadline&) { RTOS_PutSem(due); });
+    interrupt.arm(kernel::now());
 }
 
 TEST(Promises, ASoftAssertionWorksAnywhereAndSwitchesNoThread) {

@@ -13,6 +13,7 @@ from plant import MOTOR, VALVE, Trace
 
 ANNOUNCED = 2  # a download, in RES_STATUS
 HUNT = 2  # % within which the valves of loops at rest move
+STEPS = 10  # of the converter, within which a valve at rest moves
 
 
 def transmitter(tag, channel, start):
@@ -255,6 +256,17 @@ class EditTest(ExampleTest):
                 milliampere = (word & 0x7FF) / 0x7FF * 20
                 values.setdefault(f"valve {word >> 12}", []).append((milliampere - 4) / 0.16)
         return values
+
+    def assert_rests(self, trace):
+        """The valves, each of which has a number in what its converter gets."""
+        time.sleep(1.5)
+        trace.stop()
+        written = [write.value for write in trace.writes if write.module == VALVE]
+        words = [high << 8 | low for high, low in zip(written[::2], written[1::2])]
+        self.assertGreater(len(words), 5)
+        for valve in {word >> 12 for word in words}:
+            values = [word & 0xFFF for word in words if word >> 12 == valve]
+            self.assertLess(max(values) - min(values), STEPS, f"valve {valve}: {values}")
 
     def download(self, text):
         trace = Trace(self, wait=False)

@@ -5,8 +5,18 @@ import socket
 import threading
 import time
 
-from hse_peer import FMS_PORT, SM_PORT
+from hse_peer import FMS_PORT, SM_PORT, WRITE, WRITE_ELEMENT
 from module import loopback_addresses
+
+
+def is_write(datagram):
+    return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
+
+
+def mode_in(datagram):
+    """The target mode that is written, or nothing. The tool's random signature may look like it."""
+    TARGET = (1).to_bytes(4, "big")
+    return datagram[20:21] if datagram[16:20] == TARGET else b""
 
 
 class Relay(threading.Thread):

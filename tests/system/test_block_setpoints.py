@@ -9,7 +9,7 @@ import unittest
 import test_broken_downloads as broken
 from examples import ExampleTest
 from plant import Trace
-from relay import Relay
+from relay import Relay, is_write, mode_in
 
 LOOP = broken.LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x0A")
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", broken.LAG)
@@ -78,7 +78,7 @@ class BlockSetpoints(ExampleTest):
             """The answer to the mode is late."""
             nonlocal is_answer
             time.sleep(0.5 * is_answer)
-            is_answer = to_module and broken.is_write(datagram) and datagram[12:16] == MODE
+            is_answer = to_module and is_write(datagram) and datagram[12:16] == MODE
             return True
 
         trace = Trace(self, wait=False)
@@ -139,9 +139,9 @@ class BlockSetpoints(ExampleTest):
 
         def passes(datagram, to_module):
             nonlocal waits, returns, is_changed
-            if to_module and broken.is_write(datagram):
-                returns |= waits and broken.mode_in(datagram) == AUTO
-                waits |= broken.mode_in(datagram) == broken.CAS_AND_AUTO
+            if to_module and is_write(datagram):
+                returns |= waits and mode_in(datagram) == AUTO
+                waits |= mode_in(datagram) == broken.CAS_AND_AUTO
             elif to_module and returns and not is_changed and datagram[12:16] != SETPOINT:
                 is_changed = True
                 self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
@@ -161,7 +161,7 @@ class BlockSetpoints(ExampleTest):
 
         def passes(datagram, to_module):
             nonlocal activations
-            if to_module and broken.is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
+            if to_module and is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
                 activations += 1
                 if activations == 2:
                     self.shell("qkrm-blocks write LIC.SP.VALUE=45")
@@ -180,9 +180,9 @@ class BlockSetpoints(ExampleTest):
 
         def passes(datagram, to_module):
             nonlocal waits, times, is_late
-            if to_module and broken.is_write(datagram):
-                is_return = waits and datagram[12:16] == MODE and broken.mode_in(datagram) == AUTO
-                waits |= broken.mode_in(datagram) == MAN_AND_CAS
+            if to_module and is_write(datagram):
+                is_return = waits and datagram[12:16] == MODE and mode_in(datagram) == AUTO
+                waits |= mode_in(datagram) == MAN_AND_CAS
                 if (is_return and times > 0) or is_late:
                     time.sleep(0.5)
                 times -= is_return
@@ -211,9 +211,9 @@ class BlockSetpoints(ExampleTest):
                     if to_module and times == time_to_take and not is_taken:
                         is_taken = True
                         self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man")
-                    if to_module and broken.is_write(datagram) and datagram[12:16] == MODE:
-                        times += broken.mode_in(datagram) == MAN_AND_CAS
-                        if broken.mode_in(datagram) == AUTO:
+                    if to_module and is_write(datagram) and datagram[12:16] == MODE:
+                        times += mode_in(datagram) == MAN_AND_CAS
+                        if mode_in(datagram) == AUTO:
                             time.sleep(0.5)
                     return True
 
@@ -266,7 +266,7 @@ class BlockSetpoints(ExampleTest):
         def passes(datagram, to_module):
             """The module refuses the valve's mode, and falls silent while all is taken back."""
             nonlocal silent_until
-            if to_module and broken.is_write(datagram) and broken.mode_in(datagram) == CAS:
+            if to_module and is_write(datagram) and mode_in(datagram) == CAS:
                 self.shell("qkrm-blocks write LIC.RESET=77")
                 silent_until = 0
             elif silent_until == 0 and to_module and datagram[12:16] == RESET:
@@ -286,7 +286,7 @@ class BlockSetpoints(ExampleTest):
 
         def passes(datagram, to_module):
             nonlocal is_dead
-            if broken.is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
+            if is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
                 is_dead = True
                 tool.send_signal(signal.SIGINT)  # it would wait for longer
             return not is_dead

@@ -9,11 +9,12 @@ import time
 import unittest
 
 from examples import ExampleTest
-from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, WRITE_ELEMENT, Host
+from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, Host
 from module import wait_for
 from plant import MOTOR as OUTPUTS
-from plant import VALVE, Trace
-from relay import Relay
+from plant import Trace
+from plant_edits import EditTest
+from relay import Relay, is_write, mode_in
 
 LOOP = """device TANK 7
 macrocycle 200
@@ -161,7 +162,6 @@ DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
 }
 MAN, CAS_AND_AUTO = b"\x28", b"\x30"  # modes
 CHANNEL_OF_INPUT = b"\x00\x01"
-STEPS = 10  # of the converter, within which a valve at rest moves
 
 
 def with_valve(*lines, file=LOOP):
@@ -169,17 +169,9 @@ def with_valve(*lines, file=LOOP):
     return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
 
 
-def is_write(datagram):
-    return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
-
-
-def mode_in(datagram):
-    """The target mode that is written, or nothing. The tool's random signature may look like it."""
-    TARGET = (1).to_bytes(4, "big")
-    return datagram[20:21] if datagram[16:20] == TARGET else b""
-
-
 class BrokenDownloads(ExampleTest):
+    assert_rests = EditTest.assert_rests
+
     def start_loop(self, file=LOOP):
         """The controller has no integral term, its measurement is away from the setpoint, and the
         valve stands at 60 %."""
@@ -199,17 +191,6 @@ class BrokenDownloads(ExampleTest):
         result = self.try_shell(f"qkrm-blocks --module={relay.address} download -", text)
         self.assertEqual(result.returncode, 0, result.stderr)
         return result.stdout
-
-    def assert_rests(self, trace):
-        """The valves, each of which has a number in what its converter gets."""
-        time.sleep(1.5)
-        trace.stop()
-        written = [write.value for write in trace.writes if write.module == VALVE]
-        words = [high << 8 | low for high, low in zip(written[::2], written[1::2])]
-        self.assertGreater(len(words), 5)
-        for valve in {word >> 12 for word in words}:
-            values = [word & 0xFFF for word in words if word >> 12 == valve]
-            self.assertLess(max(values) - min(values), STEPS, f"valve {valve}: {values}")
 
     def dying_tool(self):
         """A way to the module, and a download on it that dies after so many writes: it answers whether
@@ -307,21 +288,6 @@ class BrokenDownloads(ExampleTest):
                     self.assertEqual({value & 2 for value in outputs}, {0, 2})
                     self.expect("qkrm-blocks read DELAY.TIMER_SP", ["... = 2"])
 
-    def test_a_motor_stands_though_a_new_timer_has_more_to_do_than_to_delay(self):
-        """One that inverts starts it in its time. What a new latch keeps must not come from a new timer."""
-        timer = "block DELAY STIME at 60\n  TIMER_SP = 60\n  MODE_BLK.TARGET = Auto\n  "
-        to_latch = LATCH.split("link")[0] + "link DELAY.OUT_D LATCH.SET_IN\nlink STOP.OUT_D LATCH.RESET_IN\n"
-        for settings, links in (
-            ("TIMER_TYPE = 3\n  INVERT_OPTS = 1\n", "link DELAY.OUT_D PUMP.CAS_IN_D\n"),
-            ("TIMER_TYPE = 4\n", to_latch + "link LATCH.OUT_D PUMP.CAS_IN_D\n"),
-        ):
-            with self.subTest(settings):
-                self.shell("qkrm-blocks download -", MOTOR + "link START.OUT_D PUMP.CAS_IN_D\n")
-                self.expect("qkrm-blocks read PUMP.CAS_IN_D", ["... = Good... 0"])
-                file = f"{MOTOR}{timer}{settings}link START.OUT_D DELAY.IN_D1\n{links}"
-                self.shell("qkrm-blocks download -", file)
-                self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), "off\n")
-
     def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
         self.start_loop()
         relay, download_and_die = self.dying_tool()
@@ -332,32 +298,6 @@ class BrokenDownloads(ExampleTest):
                 self.assertTrue(download_and_die(file, writes))
                 self.download(relay, file)
                 self.assert_rests(trace)
-
-    def test_a_valve_stays_where_it_is_though_its_limits_in_auto_are_narrower(self):
-        """In Cas it has none, but it passes Auto when its cascade or itself is changed."""
-        self.start_loop()
-        self.shell("qkrm-blocks write LV.SP_HI_LIM=50")
-        trace = Trace(self, wait=False)
-        options = "IO_OPTS = 0x40"
-        other_driver = LOOP.replace("GAIN", "CONTROL_OPTS = 0x0200\n  GAIN")
-        for file in WITH_LAG, with_valve(options), other_driver:
-            with self.subTest(file=file):
-                result = self.try_shell("qkrm-blocks download -", file)
-                self.assertEqual(result.returncode, 1, result.stdout)
-                moved = "LV would move from 60 to its SP_HI_LIM of 50"
-                self.assertRegex(result.stderr, f"{moved}.*the module goes on as before")
-        self.shell("qkrm-blocks download -", with_valve(options, "SP_HI_LIM = 70", file=WITH_LAG))
-        self.assert_rests(trace)
-
-        self.shell("qkrm-blocks write LV.MODE_BLK.TARGET=Auto")
-        trace = Trace(self, wait=False)
-        scale = "PV_SCALE = {0} 0 1349 1".format
-        result = self.try_shell("qkrm-blocks download -", with_valve(scale(200)))
-        self.assertIn("LV would move from 120 to its SP_HI_LIM", result.stderr)
-        for lines in [scale(10)], [scale(200), "SP_HI_LIM = 200"]:  # the limit was off the scale
-            self.shell("qkrm-blocks download -", with_valve(*lines))
-        self.assert_rests(trace)
-        self.expect("qkrm-blocks read LV.SP.VALUE", ["... = 120"])
 
     def test_a_factor_of_a_refused_file_moves_no_valve(self):
         """A controller's or a ratio's, though the way there is slow."""

@@ -7,7 +7,7 @@ import unittest
 import test_broken_downloads as broken
 from examples import ExampleTest
 from plant import Trace
-from relay import Relay
+from relay import Relay, is_write
 
 LADDER = """inputs 20
 FS0 = 60
@@ -46,7 +46,7 @@ class JoinedCascades(ExampleTest):
         mode, seen = (1205 + 180 * PLACES.index(tag)).to_bytes(4, "big"), []
 
         def passes(datagram, to_module):
-            if to_module and broken.is_write(datagram) and datagram[12:16] == mode:
+            if to_module and is_write(datagram) and datagram[12:16] == mode:
                 seen.append(self.shell(question).split()[-1])
             return True
 

@@ -16,8 +16,7 @@ from plant_edits import (
     transmitter,
     without,
 )
-from relay import Relay
-from test_broken_downloads import is_write
+from relay import Relay, is_write
 
 
 class MotorEdits(EditTest):
@@ -146,6 +145,21 @@ class MotorEdits(EditTest):
                 self.try_shell(f"qkrm-blocks --module={relay.address} download -", gate(after, options, count))
                 trace.stop()
                 self.assertEqual(set(self.outputs(trace)["motors 0"]), {0})
+
+    def test_a_motor_stands_though_a_new_timer_has_more_to_do_than_to_delay(self):
+        """One that inverts starts it in its time. What a new latch keeps must not come from a new timer."""
+        file = KNOWN + block("PUMP DO at 155", "CHANNEL = 301").replace("Auto", "Cas+Auto")
+        to_latch = block("IDLE FFET at 92") + "\nlink DELAY.OUT_D IDLE.SET_IN\nlink STOP.OUT_D IDLE.RESET_IN"
+        for settings, links in (
+            (["TIMER_TYPE = 3", "INVERT_OPTS = 1"], "\nlink DELAY.OUT_D PUMP.CAS_IN_D\n"),
+            (["TIMER_TYPE = 4"], to_latch + "\nlink IDLE.OUT_D PUMP.CAS_IN_D\n"),
+        ):
+            with self.subTest(settings):
+                self.shell("qkrm-blocks download -", file + "\nlink START.OUT_D PUMP.CAS_IN_D\n")
+                self.expect("qkrm-blocks read PUMP.CAS_IN_D", ["... = Good... 0"])
+                timer = block("DELAY STIME at 90", "TIMER_SP = 60", *settings)
+                self.shell("qkrm-blocks download -", f"{file}{timer}\nlink START.OUT_D DELAY.IN_D1{links}")
+                self.assertEqual(self.shell("sleep 1; qkrm-rack get 301"), "off\n")
 
     def test_a_new_latch_starts_no_motor_that_stands(self):
         """Though another one behind it runs. The one that stands may belong to a group."""

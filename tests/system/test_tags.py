@@ -10,8 +10,8 @@ import unittest
 
 from examples import ExampleTest, GuideTest, section
 from hse_peer import BLOCK_VFD, HseTest
-from relay import Relay
-from test_broken_downloads import RES_STATUS, is_write
+from relay import Relay, is_write
+from test_broken_downloads import RES_STATUS
 
 ACTION, INSTANTIATE, LADDER_BLOCK = 1100, 1, 0x00020695
 

@@ -31,8 +31,7 @@ from plant_edits import (
     valve,
     without,
 )
-from relay import Relay
-from test_broken_downloads import is_write, mode_in
+from relay import Relay, is_write, mode_in
 
 MAN_AND_CAS = b"\x28"  # the mode in which blocks wait that are in Auto else
 SILENCE = "qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off"  # of all transmitters
@@ -317,6 +316,36 @@ class ValveEdits(EditTest):
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
+
+    def test_a_valve_stays_where_it_is_though_its_limits_in_auto_are_narrower(self):
+        """In Cas it has none, but it passes Auto when its cascade or itself is changed."""
+
+        def with_valve(*lines):
+            return [("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))]
+
+        file = self.start_loop()
+        self.shell("qkrm-blocks write LV.SP_HI_LIM=50")
+        trace = Trace(self, wait=False)
+        options, lag = "IO_OPTS = 0x40", between("LIC.OUT", "LV.CAS_IN", "SLLAG")
+        other_driver = [("GAIN", "CONTROL_OPTS = 0x0200\n  GAIN")]
+        for changes in lag, with_valve(options), other_driver:
+            with self.subTest(changes=changes):
+                result = self.try_shell("qkrm-blocks download -", edited(file, changes))
+                self.assertEqual(result.returncode, 1, result.stdout)
+                moved = "LV would move from 60 to its SP_HI_LIM of 50"
+                self.assertRegex(result.stderr, f"{moved}.*the module goes on as before")
+        self.shell("qkrm-blocks download -", edited(file, lag + with_valve(options, "SP_HI_LIM = 70")))
+        self.assert_rests(trace)
+
+        self.shell("qkrm-blocks write LV.MODE_BLK.TARGET=Auto")
+        trace = Trace(self, wait=False)
+        scale = "PV_SCALE = {0} 0 1349 1".format
+        result = self.try_shell("qkrm-blocks download -", edited(file, with_valve(scale(200))))
+        self.assertIn("LV would move from 120 to its SP_HI_LIM", result.stderr)
+        for lines in [scale(10)], [scale(200), "SP_HI_LIM = 200"]:  # the limit was off the scale
+            self.shell("qkrm-blocks download -", edited(file, with_valve(*lines)))
+        self.assert_rests(trace)
+        self.expect("qkrm-blocks read LV.SP.VALUE", ["... = 120"])
 
     def test_a_valve_stays_where_it_is_in_other_units(self):
         file = self.start_loop().replace("GAIN", "OUT_SCALE = 50 0 1349 1\n  GAIN")

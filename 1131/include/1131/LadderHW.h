@@ -122,8 +122,6 @@ public:
     /// Sets and reads a point of the digital groups by its channel number.
     void WriteIO(std::uint16_t channel, std::uint8_t value);
     std::uint8_t ReadIO(std::uint16_t channel) const;
-    /// CRC-16 with the reflected polynomial 0xA001 and the start value 0xFFFF.
-    static std::uint16_t CRC_Calc(std::span<const std::uint8_t> data);
 
     ScanType ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     ScanType ucLadOutScanType = OutScanMirror;

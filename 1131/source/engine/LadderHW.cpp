@@ -207,13 +207,3 @@ void CLadderHW::SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t
     UdpLogMsg("LADDER: back=%d, fore=%d", static_cast<int>(backgroundMs),
               static_cast<int>(foregroundMs));
 }
-
-std::uint16_t CLadderHW::CRC_Calc(std::span<const std::uint8_t> data) {
-    std::uint16_t crc = 0xFFFF;
-    for (const std::uint8_t byte : data) {
-        crc ^= byte;
-        for (int bit = 0; bit < 8; ++bit)
-            crc = static_cast<std::uint16_t>(crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1);
-    }
-    return crc;
-}

@@ -5,8 +5,9 @@
 
 #include "serial/ModbusSerial.h"
 
-#include <1131/LadderHW.h>
+#include <Platform/Crc.h>
 #include <Platform/Log.h>
+#include <Platform/Rtos.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -23,7 +24,7 @@ ModbusSerialStats serStats;
 
 /// The CRC over a frame with its own CRC is zero.
 bool isSound(Bytes frame) {
-    return frame.size() > sizeof(Crc) && CLadderHW::CRC_Calc(frame) == 0;
+    return frame.size() > sizeof(Crc) && modbusCrc(frame) == 0;
 }
 
 } // namespace
@@ -127,7 +128,7 @@ std::size_t CModbusSerial::Receive_Frame_Serial(modbus::Buffer& frame) {
 
 void CModbusSerial::Send_Frame_Serial(std::size_t length, modbus::Buffer& frame) {
     const std::span room(frame);
-    ByteWriter(room.subspan(length)).put(Crc{CLadderHW::CRC_Calc(room.first(length))});
+    ByteWriter(room.subspan(length)).put(Crc{modbusCrc(room.first(length))});
     if (const auto whole = room.first(length + sizeof(Crc)); _handler.SerialWrite(whole))
         serStats.bytesSent += static_cast<std::uint32_t>(whole.size());
 }

@@ -156,7 +156,9 @@ Time now();
 /// The share of it in which no thread wanted the processor.
 Time idleTime();
 
-/// Something to do at a time: a link in the kernel's heap of deadlines.
+/// Something to do at a time, as an interrupt: it runs on the processor ahead of every thread, at
+/// once when the processor is idle, otherwise at the running thread's next kernel call, and never
+/// while interrupts are disabled. It must not wait.
 struct Deadline {
     using Expire = void (*)(Deadline& deadline);
 
@@ -169,7 +171,7 @@ struct Deadline {
     void disarm();
     bool armed() const { return place >= 0; }
 
-    Expire expire; ///< runs on the processor like an interrupt, disarmed
+    Expire expire; ///< finds the deadline disarmed
     Time when = NEVER;
     std::uint64_t order = 0; ///< among equal times, the one armed first
     std::int32_t place = -1;

@@ -14,15 +14,7 @@
 
 namespace processor {
 
-using InterruptHandler = void (*)(std::uintptr_t argument);
-
-/// Raises an interrupt, from any host thread or from firmware. The handler runs on the processor
-/// ahead of every thread: at once when the processor is idle or the caller holds it, otherwise at
-/// the running thread's next kernel call, and never while interrupts are disabled. A handler must
-/// not block. Pending interrupts run in the order in which they were raised.
-void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument);
-
-/// True while an interrupt handler runs.
+/// True while an interrupt handler runs, which is a deadline's action (see Kernel.h).
 bool inInterrupt();
 
 /// Ends the program when the calling thread does not have the processor, and names `what` it tried.

@@ -51,10 +51,9 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"fault", "NAME [PLACE] on|off", 2, 3, causeFault, "Causes a fault (see below), or ends it."},
     {"trace", "", 0, 0, trace,
      "Prints every byte that controllers write to modules, until Ctrl-C."},
-    {"simulate", "OUTPUT INPUT [NAME=VALUE...]", 2, 6, simulate,
+    {"simulate", "OUTPUT INPUT [NAME=VALUE...]", 2, 2 + std::size(PROCESS_SETTINGS), simulate,
      "Runs a process between two analog channels, until Ctrl-C: the input follows gain x output + "
-     "bias with a first-order lag. Usually they are lag=5 (seconds), gain=1 and bias=0 (percent). "
-     "With output-rack=FILE, the output is one of another module's rack."},
+     "bias with a first-order lag (see below)."},
     {"new", "standard|shared|remote [REVISION]", 1, 2, rebuild,
      "Empties the rack and makes it one for one controller module, one that two redundant "
      "modules share (interface revision 1 or 2), or remote I/O: racks 0 to 3 with slots 0 to 3. "
@@ -69,6 +68,9 @@ void printHelp() {
     for (const FaultInfo& info : faults())
         std::printf("  %-20s%s\n", (info.name + std::string(formOf(info.place))).c_str(),
                     info.what);
+    std::printf("\nSettings of a simulated process:\n");
+    for (const ProcessSetting& setting : PROCESS_SETTINGS)
+        std::printf("  %-20s%s\n", setting.form().c_str(), setting.help);
     std::printf(
         "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 +\n"
         "point. RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots\n"

@@ -242,9 +242,7 @@ public:
     double gain = 1;
     double bias = 0; ///< percent
 
-    /// Lets that much time pass; answers what the rack refuses.
-    std::string step(Rack& rack, double seconds) { return step(rack, rack, seconds); }
-    /// The same where the two terminals are in the racks of two controllers.
+    /// Lets that much time pass; answers what a rack refuses. Each terminal may have its own.
     std::string step(const Rack& outputs, Rack& inputs, double seconds);
     double value() const { return _value; }
 

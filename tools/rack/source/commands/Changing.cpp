@@ -168,29 +168,36 @@ std::string setVariable(Rack& rack, Arguments arguments) {
     return rack.setDevice(*channel, loop->device);
 }
 
+static std::string notASetting(std::string_view text) {
+    std::string forms;
+    for (const ProcessSetting& setting : PROCESS_SETTINGS)
+        forms += (forms.empty() ? "" : ", ") + setting.form();
+    return "\"" + std::string(text) + "\" is none of " + forms;
+}
+
 std::string simulate(Rack& rack, Arguments arguments) {
     const auto output = bsp::parseNumber<unsigned>(arguments[0]);
     const auto input = bsp::parseNumber<unsigned>(arguments[1]);
     if (!output || !input)
         return "name the output and the input by their channel numbers";
     FirstOrderLag process(*output, *input);
-    const std::map<std::string_view, double*> parameters = {
-        {"lag", &process.timeConstant}, {"gain", &process.gain}, {"bias", &process.bias}};
     std::unique_ptr<Rack> other;
     std::string error;
     for (const std::string_view text : arguments.subspan(2)) {
-        const std::size_t sign = text.find('=');
-        if (text.starts_with("output-rack=")) {
-            if (!(other = Rack::open(std::string(text.substr(sign + 1)), error)))
+        const auto setting = std::ranges::find_if(
+            PROCESS_SETTINGS, [&](const auto& known) { return text.starts_with(known.name); });
+        if (setting == std::end(PROCESS_SETTINGS))
+            return notASetting(text);
+        const char* const value = text.data() + setting->name.size();
+        if (!setting->parameter) {
+            if (!(other = Rack::open(value, error)))
                 return error;
             continue;
         }
-        const auto parameter = parameters.find(text.substr(0, sign));
-        char* end = nullptr;
-        if (parameter != parameters.end() && sign != std::string_view::npos)
-            *parameter->second = std::strtod(text.data() + sign + 1, &end);
-        if (!end || end == text.data() + sign + 1 || *end != 0)
-            return "\"" + std::string(text) + "\" is not lag=SECONDS, gain=FACTOR or bias=PERCENT";
+        char* end;
+        process.*setting->parameter = std::strtod(value, &end);
+        if (end == value || *end != 0)
+            return notASetting(text);
     }
 
     const Rack& outputs = other ? *other : rack;

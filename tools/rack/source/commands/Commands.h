@@ -6,6 +6,7 @@
 #include <tools/CommandLine.h>
 
 #include <string>
+#include <string_view>
 
 namespace racktool {
 
@@ -32,5 +33,21 @@ std::string attach(backplane::Rack& rack, Arguments arguments);
 std::string detach(backplane::Rack& rack, Arguments arguments);
 std::string setVariable(backplane::Rack& rack, Arguments arguments);
 std::string simulate(backplane::Rack& rack, Arguments arguments);
+
+/// What a person may say of a simulated process.
+struct ProcessSetting {
+    std::string_view name;                        ///< with its sign
+    const char* value;                            ///< what it stands for
+    double backplane::FirstOrderLag::* parameter; ///< null: the value is a rack file
+    const char* help;
+
+    std::string form() const { return std::string(name) + value; }
+};
+inline constexpr ProcessSetting PROCESS_SETTINGS[] = {
+    {"lag=", "SECONDS", &backplane::FirstOrderLag::timeConstant, "its time constant, usually 5"},
+    {"gain=", "FACTOR", &backplane::FirstOrderLag::gain, "usually 1"},
+    {"bias=", "PERCENT", &backplane::FirstOrderLag::bias, "usually 0"},
+    {"output-rack=", "FILE", nullptr, "the rack of the output, if it is another module's"},
+};
 
 } // namespace racktool
