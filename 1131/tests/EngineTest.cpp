@@ -288,6 +288,22 @@ TEST_F(EngineTest, ANewEdgeBeginsWithoutWhatItsPlaceHasHeldForAPartner) {
     EXPECT_EQ(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
 }
 
+TEST_F(EngineTest, ADownloadWithoutAProgramFindsTheBlocksNewInputsForAPartner) {
+    start();
+    for (const std::uint16_t index : {3, 4}) {
+        StagedDownload& staged = startDownload();
+        staged.sNumIO.AI = 1;
+        staged.sIOLocator[LocatorLayout(staged.sNumIO).analog] = {index, DATA_FS, 0};
+        commit();
+        EXPECT_EQ(nvol1131.sVar1131.uiRangeBoolTemp, 4);
+        nvol1131.FS[index] = 80;
+        pLadder->results().keep();
+        nvol1131.FS[index] = 60;
+        pLadder->results().take(Results::ALL);
+        EXPECT_EQ(nvol1131.FS[index], 80);
+    }
+}
+
 TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
     start();
     startDownload();

@@ -28,8 +28,9 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
-/// Before the ACTIVE compares its tables with a partner's: the results of a program that an older
-/// build has taken over get their room.
+/// The results of the program in force, and the block's inputs, get their room. After a download,
+/// and before the ACTIVE compares its tables with a partner's: an older build may have taken it
+/// over.
 void makeRoomForResults();
 
 /// Whether one has been downloaded. The engine need not have started.

@@ -112,8 +112,6 @@ void projectReplaced() {
 }
 
 void makeRoomForResults() {
-    if (!hasProgram())
-        return;
     SExtent& extent = nvol1131.sVar1131;
     extent.uiRangeBoolTemp = CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent);
     if (pLadder)

@@ -1,5 +1,6 @@
 #include <1131/Program.h>
 
+#include "engine/BlockImage.h"
 #include "instructions/Rows.h"
 #include <rackio/IoTypes.h>
 
@@ -222,17 +223,27 @@ void Results::find(std::span<const be16> program, std::uint16_t first, std::size
     });
     _count = 0;
     const std::size_t room = end > _firstBool ? (end - _firstBool) / BOOLS : 0;
+    const auto add = [&](Kind kind, std::uint16_t index) {
+        const std::size_t place = placeOf(kind, index);
+        if (place < VALUES && !found[place] && _count < std::min(room, MOST)) {
+            found.set(place);
+            _values[_count++] = elementAt(kind, index);
+        }
+    };
     forEachInstruction(program, first, [&](const Instruction& i, std::size_t position) {
         if (!isMove(i))
             return forEachUse(i, [&](std::size_t place) { used.set(place); });
         const Kind from = i.info->operands[0], to = i.info->operands[1];
         const std::size_t place = placeOf(to, i.operands[1]);
         const bool needed = used[place] || lastUse[placeOf(from, i.operands[0])] > position;
-        if (needed && !found[place] && _count < std::min(room, MOST)) {
-            found.set(place);
-            _values[_count++] = elementAt(to, i.operands[1]);
-        }
+        if (needed)
+            add(to, i.operands[1]);
     });
+    _ofProgram = _count;
+    for (const auto data : dataOfAnalogInputs())
+        for (const SIOLocator& datum : data)
+            if (datum.kind == DATA_LS || datum.kind == DATA_FS)
+                add(datum.kind == DATA_LS ? Kind::LongS : Kind::FloatS, datum.address);
 }
 
 std::uint16_t Results::endOfBools() const {
@@ -244,8 +255,9 @@ void Results::keep() const {
         std::memcpy(&nvol1131.B[_firstBool + i * BOOLS], _values[i], BOOLS);
 }
 
-void Results::take() const {
-    for (std::size_t i = 0; i < _count; ++i)
+void Results::take(Share share) const {
+    const std::size_t count = share == NONE ? 0 : share == OF_PROGRAM ? _ofProgram : _count;
+    for (std::size_t i = 0; i < count; ++i)
         std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
 }
 

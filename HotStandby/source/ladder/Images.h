@@ -5,6 +5,7 @@
 #pragma once
 
 #include "link/Frame.h"
+#include <1131/Program.h>
 
 #include <cstdint>
 #include <span>
@@ -38,9 +39,9 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 std::uint32_t crcOfDynamicData();
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;
-/// The last image of the dynamic data had the results of the program's moves. Those of older builds
-/// have none.
-extern bool resultsHaveCome;
+/// What the last image of the dynamic data had of the results of the program's moves. Those of
+/// older builds lack some, or all.
+extern ladder::Results::Share resultsHaveCome;
 
 // For the console.
 extern bool uc1131RedTest; ///< logs strange scan deltas

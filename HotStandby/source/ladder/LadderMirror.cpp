@@ -294,8 +294,7 @@ void applyDynamicData() {
         return;
     if (nvol1131.sVar1131.ulRun)
         pLadder->Execute_MOV_opcode();
-    if (resultsHaveCome)
-        pLadder->results().take();
+    pLadder->results().take(resultsHaveCome);
     redoRecentWrites();
 }
 
