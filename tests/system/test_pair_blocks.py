@@ -127,9 +127,9 @@ class Blocks(PairTest):
         self.shell("qkrm-ladder run")
         self.join(self.second)
         self.settle()
+        self.shell("qkrm-blocks switch-over")
+        self.synchronised(active=self.second)
         for level in 30, 80:
-            self.shell("qkrm-blocks switch-over")
-            self.synchronised(active=self.partner_of(self.module))
             self.shell(f"qkrm-rack set 1 {level}.5%")
             self.expect_in_standby("qkrm-ladder read FS1", [f"FS1 = {level}..."])
 
