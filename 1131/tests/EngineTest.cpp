@@ -284,8 +284,10 @@ TEST_F(EngineTest, ANewEdgeBeginsWithoutWhatItsPlaceHasHeldForAPartner) {
     nvol1131.FS[20] = -1;
     pLadder->results().keep();
     EXPECT_NE(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
-    become("LDNEC 3; STSM 1; _END");
+    B[FIRST_TEMPORARY_BOOL + 4] = BOOL_ON; // of a version that it had as a STANDBY
+    become("LDNEC 3; LDNEC 3; LDNEC 3; LDNEC 3; LDNEC 3; STSM 1; _END");
     EXPECT_EQ(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
+    EXPECT_EQ(B[FIRST_TEMPORARY_BOOL + 4], BOOL_OFF);
 }
 
 TEST_F(EngineTest, ADownloadWithoutAProgramFindsTheBlocksNewInputsForAPartner) {

@@ -63,7 +63,7 @@ public:
 
     void keep() const;            ///< in their bools, as they are now
     void take(Share share) const; ///< from there
-    void forget() const;
+    void forget() const;          ///< and those of versions before, which a STANDBY still has
 
 private:
     static constexpr std::size_t BOOLS = 4; ///< that each takes

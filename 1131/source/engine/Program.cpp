@@ -262,7 +262,8 @@ void Results::take(Share share) const {
 }
 
 void Results::forget() const {
-    std::ranges::fill(std::span(nvol1131.B).subspan(_firstBool, _count * BOOLS), BOOL_OFF);
+    for (std::size_t i = _firstBool; i < END_OF_TEMPORARY_BOOLS; ++i)
+        nvol1131.B[i] = BOOL_OFF;
 }
 
 void Program::load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end) {
