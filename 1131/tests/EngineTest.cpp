@@ -2,6 +2,7 @@
 
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
+#include <1131/Mirrored.h>
 #include <Redund/Redundancy.h>
 #include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
@@ -297,11 +298,11 @@ TEST_F(EngineTest, ADownloadWithoutAProgramFindsTheBlocksNewInputsForAPartner) {
         staged.sNumIO.AI = 1;
         staged.sIOLocator[LocatorLayout(staged.sNumIO).analog] = {index, DATA_FS, 0};
         commit();
-        EXPECT_EQ(nvol1131.sVar1131.uiRangeBoolTemp, 4);
+        makeRoomForResults(true);
         nvol1131.FS[index] = 80;
         pLadder->results().keep();
         nvol1131.FS[index] = 60;
-        pLadder->results().take(Results::ALL);
+        pLadder->results().take();
         EXPECT_EQ(nvol1131.FS[index], 80);
     }
 }

@@ -28,10 +28,9 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
-/// The results of the program in force, and the block's inputs, get their room. After a download,
-/// and before the ACTIVE compares its tables with a partner's: an older build may have taken it
-/// over.
-void makeRoomForResults();
+/// Before the ACTIVE compares its tables with a partner's: the results of the program get their
+/// room, and so do the 1131 block's inputs if the partner takes them.
+void makeRoomForResults(bool andInputs);
 
 /// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();

@@ -51,19 +51,16 @@ std::optional<std::size_t> localGroup(std::uint16_t code);
 /// there, the move has to do, and an input stands still.
 class Results {
 public:
-    /// What of them an image of the data has. Older builds know less.
-    enum Share : std::uint8_t { NONE, OF_PROGRAM, ALL };
-
     /// Of a prepared program, whose temporary bools lie from `first` on, and before `end`, and of
     /// the block's binding in force.
     void find(std::span<const be16> program, std::uint16_t first, std::size_t end);
     /// The first bool behind those of the edges, and behind those of the results.
     std::uint16_t firstBool() const { return _firstBool; }
-    std::uint16_t endOfBools() const;
+    std::uint16_t endOfBools(bool withInputs) const;
 
-    void keep() const;            ///< in their bools, as they are now
-    void take(Share share) const; ///< from there
-    void forget() const;          ///< and those of versions before, which a STANDBY still has
+    void keep() const;   ///< in their bools, as they are now
+    void take() const;   ///< from there
+    void forget() const; ///< and those of versions before, which a STANDBY still has
 
 private:
     static constexpr std::size_t BOOLS = 4; ///< that each takes

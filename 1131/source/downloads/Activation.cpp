@@ -13,7 +13,6 @@
 
 #include "engine/SaveValues.h"
 #include <1131/BlockPlaces.h>
-#include <1131/Mirrored.h>
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
@@ -223,8 +222,6 @@ void CLadderHW::activate() {
     }
     bsp::orderStores();
     staged.putInForce();
-    makeRoomForResults();
-    UdpLogMsg("TempBool = %d ", static_cast<int>(nvol1131.sVar1131.uiRangeBoolTemp));
     if (!keepsData)
         saveAnalogOutputs(); // what its program will drive does not go on
     followModuleRecords();
@@ -248,7 +245,9 @@ void CLadderHW::takeProgram() {
         state.ulActiveBuffer = state.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
         nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
     }
+    staged.uiRangeBoolTemp = rangeOfTemporaryBools(program, staged);
     load(program, staged);
     for (int i = firstEdgeMemory(staged); i < results().firstBool(); ++i)
         staged.keepB.set(i);
+    UdpLogMsg("TempBool = %d ", static_cast<int>(staged.uiRangeBoolTemp));
 }

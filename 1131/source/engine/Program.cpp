@@ -246,8 +246,8 @@ void Results::find(std::span<const be16> program, std::uint16_t first, std::size
                 add(datum.kind == DATA_LS ? Kind::LongS : Kind::FloatS, datum.address);
 }
 
-std::uint16_t Results::endOfBools() const {
-    return static_cast<std::uint16_t>(_firstBool + _count * BOOLS);
+std::uint16_t Results::endOfBools(bool withInputs) const {
+    return static_cast<std::uint16_t>(_firstBool + (withInputs ? _count : _ofProgram) * BOOLS);
 }
 
 void Results::keep() const {
@@ -255,9 +255,8 @@ void Results::keep() const {
         std::memcpy(&nvol1131.B[_firstBool + i * BOOLS], _values[i], BOOLS);
 }
 
-void Results::take(Share share) const {
-    const std::size_t count = share == NONE ? 0 : share == OF_PROGRAM ? _ofProgram : _count;
-    for (std::size_t i = 0; i < count; ++i)
+void Results::take() const {
+    for (std::size_t i = 0; i < _count; ++i)
         std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
 }
 

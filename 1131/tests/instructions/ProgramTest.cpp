@@ -191,7 +191,7 @@ TEST(Program, ResultsThatAStandbysMovesGetWrongAreKept) {
         nvol1131.FS[20] = nvol1131.FS[21] = nvol1131.FS[22] = 0;
         nvol1131.LS[5] = 0;
         program.ladder().Execute_MOV_opcode();
-        program.ladder().results().take(Results::ALL);
+        program.ladder().results().take();
         const int kept = (room - EDGE) / 4;
         EXPECT_EQ(nvol1131.FS[20], kept > 0 ? 100 : 4);
         EXPECT_EQ(nvol1131.FS[21], kept > 1 ? 6 : 4);
@@ -213,9 +213,11 @@ TEST(Program, InputsOfTheBlockTravelInTheRoomThatTheResultsLeave) {
     locators[layout.analogStatuses + 1] = {6, DATA_LS, 0};
     TestProgram program("_ADDr 0,1, 20,1, 0; MOVFF 0,20; _ADDr 0,1, 21,1, 0; MOVFF 0,21");
     SExtent& extent = nvol1131.sVar1131;
-    EXPECT_EQ(CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent), 5 * 4);
+    const auto range = [&](bool withInputs) {
+        return CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent, withInputs);
+    };
 
-    const auto travelling = [&](std::uint16_t room, Results::Share share) {
+    const auto travelling = [&](std::uint16_t room) {
         extent.uiRangeBoolTemp = room;
         program.ladder().programReplaced();
         nvol1131.FS.fill(1);
@@ -223,7 +225,7 @@ TEST(Program, InputsOfTheBlockTravelInTheRoomThatTheResultsLeave) {
         program.ladder().results().keep();
         nvol1131.FS.fill(0);
         nvol1131.LS.fill(0);
-        program.ladder().results().take(share);
+        program.ladder().results().take();
         std::string names;
         for (int i = 0; i < 100; ++i) {
             names += nvol1131.FS[i] != 0 ? "FS" + std::to_string(i) + " " : "";
@@ -231,11 +233,10 @@ TEST(Program, InputsOfTheBlockTravelInTheRoomThatTheResultsLeave) {
         }
         return names;
     };
-    EXPECT_EQ(travelling(5 * 4, Results::ALL), "FS3 LS4 LS6 FS20 FS21 ");
-    EXPECT_EQ(travelling(3 * 4, Results::ALL), "LS4 FS20 FS21 ");
-    EXPECT_EQ(travelling(1 * 4, Results::ALL), "FS20 ");
-    EXPECT_EQ(travelling(5 * 4, Results::OF_PROGRAM), "FS20 FS21 ");
-    EXPECT_EQ(travelling(5 * 4, Results::NONE), "");
+    EXPECT_EQ(travelling(range(true)), "FS3 LS4 LS6 FS20 FS21 ");
+    EXPECT_EQ(travelling(range(false)), "FS20 FS21 ") << "to a partner that does not take them";
+    EXPECT_EQ(travelling(3 * 4), "LS4 FS20 FS21 ");
+    EXPECT_EQ(travelling(1 * 4), "FS20 ");
 }
 
 TEST(InstructionTable, RowsThatDoNotFitTogetherAreNamed) {

@@ -16,7 +16,7 @@
 namespace redund {
 
 std::int32_t l1131DifRef = 10;
-ladder::Results::Share resultsHaveCome;
+bool resultsHaveCome;
 bool uc1131RedTest;
 
 namespace {

@@ -5,7 +5,6 @@
 #pragma once
 
 #include "link/Frame.h"
-#include <1131/Program.h>
 
 #include <cstdint>
 #include <span>
@@ -39,9 +38,9 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 std::uint32_t crcOfDynamicData();
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;
-/// What the last image of the dynamic data had of the results of the program's moves. Those of
-/// older builds lack some, or all.
-extern ladder::Results::Share resultsHaveCome;
+/// The last image of the dynamic data had the results of the program's moves. Those of older builds
+/// have none.
+extern bool resultsHaveCome;
 
 // For the console.
 extern bool uc1131RedTest; ///< logs strange scan deltas

@@ -294,7 +294,8 @@ void applyDynamicData() {
         return;
     if (nvol1131.sVar1131.ulRun)
         pLadder->Execute_MOV_opcode();
-    pLadder->results().take(resultsHaveCome);
+    if (resultsHaveCome)
+        pLadder->results().take();
     redoRecentWrites();
 }
 

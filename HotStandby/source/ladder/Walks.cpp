@@ -12,7 +12,6 @@ namespace redund {
 namespace {
 
 using Purpose = Walker::Purpose;
-using Share = ladder::Results::Share;
 
 /// The part of a table that a count or range tells to be in use.
 template <typename Table>
@@ -166,16 +165,16 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
-/// On the way the modes' spare bytes tell which results of moves are there, and how the program is,
-/// marked anew in each image that goes. Builds that do not know these bytes send back what they
+/// On the way the modes' spare bytes tell that the results of moves are there, and how the program
+/// is, marked anew in each image that goes. Builds that do not know these bytes send back what they
 /// once got, and tell how the program is with the configuration alone.
 void modes(Nvol1131& tables, Walker& walker) {
     enum : std::uint8_t { STANDS, RUNS, IS_BEING_STOPPED, STATES = 4 };
     static std::uint8_t mark = 0;
     static std::optional<std::uint8_t> lastTold;
     SVar1131up travelling = tables.sVar1131up;
-    auto& [results, told] = travelling.spare;
-    results = Share::ALL;
+    auto& [hasResults, told] = travelling.spare;
+    hasResults = true;
     told = tables.sVar1131.ulRun ? RUNS : ladder::isBeingStopped() ? IS_BEING_STOPPED : STANDS;
     if (walker.purpose == Purpose::Send)
         mark += STATES;
@@ -186,7 +185,7 @@ void modes(Nvol1131& tables, Walker& walker) {
     const std::uint8_t state = told % STATES;
     const bool isSentBack = lastTold == told, isNews = lastTold && !isSentBack;
     lastTold = told;
-    resultsHaveCome = isSentBack ? Share::NONE : Share{results};
+    resultsHaveCome = hasResults && !isSentBack;
     std::ranges::copy(tables.sVar1131up.spare, travelling.spare);
     tables.sVar1131up = travelling;
     if (!isNews)

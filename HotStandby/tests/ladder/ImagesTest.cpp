@@ -111,8 +111,8 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     for (const auto& channel : tables.sDataPulse[0].channel)
         expectBytes(channel, {{12, 13}, {20, 20}, {16, 19}, {22, 23}});
     expectBytes(tables.LD, {{0, 7}});
-    auto& [results, program] = tables.sVar1131up.spare;
-    results = 2; // and the inputs of the 1131 block
+    auto& [hasResults, program] = tables.sVar1131up.spare;
+    hasResults = true;
     program = image[expected.size() + offsetof(SVar1131up, spare) + 1];
     EXPECT_EQ(program % 4, 1) << "it runs";
     expectBytes(tables.sVar1131up, {{0, 31}});

@@ -2,7 +2,6 @@
 
 #include "LadderPairTest.h"
 
-#include <1131/Mirrored.h>
 #include <1131/Supervision.h>
 #include <APShell/Mirrored.h>
 #include <blocks/FBAccess.h>
@@ -322,36 +321,35 @@ TEST_F(TransferTest, TotalsFollowEachImageAlsoAfterATakeOver) {
     EXPECT_EQ(total, 300);
 }
 
-/// A build that does not send them may have taken over from one that does: their room has old ones.
-TEST_F(TransferTest, WhatThe1131BlockMeasuresFollowsTheImagesOfABuildThatSendsIt) {
-    befloat &total = nvol1131.FS[20], &level = nvol1131.FS[30], &moved = nvol1131.FS[31];
-    runAs(ACTIVE_RED);
-    download("_ADDr 2,3, 20,1, 0; MOVFF 0,20; _END");
-    nvol1131.sNumIO.AI = 1;
-    SIOLocator& locator = nvol1131.sIOLocator[ladder::LocatorLayout(nvol1131.sNumIO).analog];
-    locator = {31, ladder::DATA_FS, 0};
-    const Image newBinding = imageOf(RED_1131_IO);
-    locator = {30, ladder::DATA_FS, 0};
-    ladder::makeRoomForResults();
+TEST_F(TransferTest, WhatThe1131BlockMeasuresTravelsToAPartnerThatTakesIt) {
+    constexpr std::uint16_t LEVEL = 30, ROOM = 4;
+    const be16& room = nvol1131.sVar1131.uiRangeBoolTemp;
+    const auto bind = [] {
+        nvol1131.sNumIO.AI = 1;
+        const ladder::LocatorLayout layout(nvol1131.sNumIO);
+        nvol1131.sIOLocator[layout.analog] = {LEVEL, ladder::DATA_FS, 0};
+    };
+    bind();
+    partner.status.mirrorsBlockInputs = RED_TRUE;
+    synchroniseAs(ACTIVE_RED);
+    EXPECT_EQ(room, ROOM) << "from when the two meet";
+
+    startLadder();
+    bind();
+    for (const std::uint8_t takes : {RED_FALSE, RED_TRUE}) {
+        partner.status.mirrorsBlockInputs = takes;
+        partner.tell(DIAG_STATUS);
+        download("_END");
+        EXPECT_EQ(room, takes ? ROOM : 0) << "behind a download";
+    }
     RedGoToStateSyncActive();
     RedGoToStateSyncStandby();
-    total = level = 80;
-    Image image = imageOf(RED_1131_DYNAMIC);
-    std::uint8_t& results =
-        image[image.size() - sizeof(be32) - sizeof(SVar1131up) + offsetof(SVar1131up, spare)];
-    const auto take = [&] {
-        total = level = moved = 60;
-        (&results)[1] += 4; // another image
-        sendImage(image, RED_1131_DYNAMIC);
-        RTOS_Sleep(SCAN);
-        return std::array<float, 3>{total, level, moved};
-    };
-    EXPECT_EQ(take(), (std::array<float, 3>{80, 80, 60}));
-    results = 1;
-    EXPECT_EQ(take(), (std::array<float, 3>{80, 60, 60}));
-    results = 2;
-    ASSERT_TRUE(RedUpdate1131Databases(newBinding, RED_1131_IO));
-    EXPECT_EQ(take(), (std::array<float, 3>{80, 60, 80}));
+    nvol1131.FS[LEVEL] = 80;
+    const Image image = imageOf(RED_1131_DYNAMIC);
+    nvol1131.FS[LEVEL] = 60;
+    sendImage(image, RED_1131_DYNAMIC);
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(nvol1131.FS[LEVEL], 80);
 }
 
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
