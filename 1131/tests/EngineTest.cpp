@@ -2,6 +2,7 @@
 
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
+#include <1131/Mirrored.h>
 #include <Redund/Redundancy.h>
 #include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
@@ -284,8 +285,26 @@ TEST_F(EngineTest, ANewEdgeBeginsWithoutWhatItsPlaceHasHeldForAPartner) {
     nvol1131.FS[20] = -1;
     pLadder->results().keep();
     EXPECT_NE(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
-    become("LDNEC 3; STSM 1; _END");
+    B[FIRST_TEMPORARY_BOOL + 4] = BOOL_ON; // of a version that it had as a STANDBY
+    become("LDNEC 3; LDNEC 3; LDNEC 3; LDNEC 3; LDNEC 3; STSM 1; _END");
     EXPECT_EQ(B[FIRST_TEMPORARY_BOOL], BOOL_OFF);
+    EXPECT_EQ(B[FIRST_TEMPORARY_BOOL + 4], BOOL_OFF);
+}
+
+TEST_F(EngineTest, ADownloadWithoutAProgramFindsTheBlocksNewInputsForAPartner) {
+    start();
+    for (const std::uint16_t index : {3, 4}) {
+        StagedDownload& staged = startDownload();
+        staged.sNumIO.AI = 1;
+        staged.sIOLocator[LocatorLayout(staged.sNumIO).analog] = {index, DATA_FS, 0};
+        commit();
+        makeRoomForResults(true);
+        nvol1131.FS[index] = 80;
+        pLadder->results().keep();
+        nvol1131.FS[index] = 60;
+        pLadder->results().take();
+        EXPECT_EQ(nvol1131.FS[index], 80);
+    }
 }
 
 TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {

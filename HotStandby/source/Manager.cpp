@@ -13,6 +13,7 @@
 #include "roles/StartUp.h"
 #include "state/State.h"
 #include "state/Trace.h"
+#include <1131/Mirrored.h>
 #include <Platform/Rtos.h>
 #include <Redund/Redundancy.h>
 #include <rackio/PowerSupply.h>
@@ -106,6 +107,7 @@ public:
     void RedSetFS_TransferencePending() override { own.analysis.ucSetLS_FS_Transf = RED_TRUE; }
     void RedSetStartOf1131Download() override { setDownloadComplete(false); }
     void RedSetEndOf1131Download() override {
+        ladder::makeRoomForResults(partner.status.mirrorsBlockInputs);
         noteLadderDownload();
         setDownloadComplete(true);
     }

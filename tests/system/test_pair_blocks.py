@@ -15,6 +15,20 @@ LEVEL = "qkrm-blocks download examples/level.blocks"
 # A closed loop never rests: between the converters' steps its valve hunts within so many counts, and
 # the mirror may be of any moment of that. An old image would be hundreds away.
 HUNT = 5
+LEVEL_FOR_THE_LADDER = """
+device TANK 7
+block RACK HC
+  IO_TYPE_R0 = 8AI
+  MODE_BLK.TARGET = Auto
+block LT AI at 0
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = 1
+  MODE_BLK.TARGET = Auto
+block LOGIC 1131 at 60
+  MODE_BLK.TARGET = Auto
+link LT.OUT LOGIC.FFB_AI_1
+"""
 
 
 class Blocks(PairTest):
@@ -105,6 +119,19 @@ class Blocks(PairTest):
             self.shell(f"qkrm-rack set 1 {level}.5%")
             self.expect(self.on(third, "read LIC.IN"), [f"LIC.IN = Good {level}..."])
             self.shell(field)
+
+    def test_what_the_ladder_gets_from_a_block_moves_in_the_standby_too(self):
+        self.start_alone()
+        self.shell("qkrm-ladder download -", "project LEVEL\nblock AI FS1\n_END")
+        self.shell("qkrm-blocks download -", LEVEL_FOR_THE_LADDER)
+        self.shell("qkrm-ladder run")
+        self.join(self.second)
+        self.settle()
+        self.shell("qkrm-blocks switch-over")
+        self.synchronised(active=self.second)
+        for level in 30, 80:
+            self.shell(f"qkrm-rack set 1 {level}.5%")
+            self.expect_in_standby("qkrm-ladder read FS1", [f"FS1 = {level}..."])
 
     def test_ladder_that_was_never_run_does_not_keep_the_pair_apart(self):
         self.start_alone()

@@ -54,9 +54,10 @@ public:
     /// The first temporary bool that a configuration leaves to its program's edges.
     static std::uint16_t firstEdgeMemory(const SExtent& configuration);
     /// How many there are in use with a prepared program: those of the configuration, its edges and
-    /// its results.
+    /// its results, and those of the 1131 block's inputs.
     static std::uint16_t rangeOfTemporaryBools(std::span<const be16> program,
-                                               const SExtent& configuration);
+                                               const SExtent& configuration,
+                                               bool withInputs = false);
 
     static std::span<be16, ladder::PROGRAM_WORDS> activeProgram();
     static std::span<be16, ladder::PROGRAM_WORDS> freeProgram();

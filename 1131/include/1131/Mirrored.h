@@ -28,9 +28,9 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
-/// Before the ACTIVE compares its tables with a partner's: the results of a program that an older
-/// build has taken over get their room.
-void makeRoomForResults();
+/// Before the ACTIVE compares its tables with a partner's: the results of the program get their
+/// room, and so do the 1131 block's inputs if the partner takes them.
+void makeRoomForResults(bool andInputs);
 
 /// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();

@@ -45,27 +45,29 @@ std::optional<std::size_t> localGroup(std::uint16_t code);
 /// What a STANDBY does not get by making the program's moves with the data of a whole scan: the
 /// source of a move changes later in the scan, as where one FD serves for many results, or the
 /// program goes on from what it has moved, as with a total, which a host may have set meanwhile.
+/// Behind these results come the 1131 block's inputs, which no move makes.
 ///
 /// These static values travel in temporary bools behind those of the edges. Where they find no room
-/// there, the move has to do.
+/// there, the move has to do, and an input stands still.
 class Results {
 public:
-    /// Of a prepared program, whose temporary bools lie from `first` on, and before `end`.
+    /// Of a prepared program, whose temporary bools lie from `first` on, and before `end`, and of
+    /// the block's binding in force.
     void find(std::span<const be16> program, std::uint16_t first, std::size_t end);
     /// The first bool behind those of the edges, and behind those of the results.
     std::uint16_t firstBool() const { return _firstBool; }
-    std::uint16_t endOfBools() const;
+    std::uint16_t endOfBools(bool withInputs) const;
 
-    void keep() const; ///< in their bools, as they are now
-    void take() const; ///< from there
-    void forget() const;
+    void keep() const;   ///< in their bools, as they are now
+    void take() const;   ///< from there
+    void forget() const; ///< and those of versions before, which a STANDBY still has
 
 private:
     static constexpr std::size_t BOOLS = 4; ///< that each takes
     static constexpr std::size_t MOST = (END_OF_TEMPORARY_BOOLS - FIRST_TEMPORARY_BOOL) / BOOLS;
 
     std::array<void*, MOST> _values;
-    std::size_t _count = 0;
+    std::size_t _count = 0, _ofProgram = 0;
     std::uint16_t _firstBool = 0;
 };
 

@@ -103,6 +103,15 @@ std::uint8_t pointsFromBlock(std::size_t group) {
     return points;
 }
 
+std::array<std::span<const SIOLocator>, 2> dataOfAnalogInputs() {
+    const SNumIO& io = nvol1131.sNumIO;
+    if (!hasRoomFor(io))
+        return {};
+    const LocatorLayout layout(io);
+    const std::span locators(nvol1131.sIOLocator);
+    return {locators.subspan(layout.analog, io.AI), locators.subspan(layout.analogStatuses, io.AI)};
+}
+
 void Blk1131_IN() {
     const SMirrorVars& image = nvol1131.sMirrorVars;
     if (image.mode != blocks::AUTO)

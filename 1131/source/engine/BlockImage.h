@@ -1,8 +1,12 @@
 // The ladder's side of the exchange with the 1131 flexible block (blocks/LadderBlock.h).
 #pragma once
 
+#include <1131/NvData.h>
+
+#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace ladder {
 
@@ -12,6 +16,8 @@ bool takesBlockInputs();
 void distrustBlockInputs();
 /// The points of a group that get the values and failures of the block's inputs, a bit for each.
 std::uint8_t pointsFromBlock(std::size_t group);
+/// What gets the values of the block's analog inputs, and what gets their statuses.
+std::array<std::span<const SIOLocator>, 2> dataOfAnalogInputs();
 
 /// Copies the block's inputs from the image into the data areas, while the block is in Auto.
 void Blk1131_IN();

@@ -100,10 +100,10 @@ std::uint16_t CLadder::firstEdgeMemory(const SExtent& configuration) {
 }
 
 std::uint16_t CLadder::rangeOfTemporaryBools(std::span<const be16> program,
-                                             const SExtent& configuration) {
+                                             const SExtent& configuration, bool withInputs) {
     static ladder::Results results; // too large for a thread's stack
     results.find(program, firstEdgeMemory(configuration), ladder::END_OF_TEMPORARY_BOOLS);
-    return results.endOfBools() - ladder::FIRST_TEMPORARY_BOOL;
+    return results.endOfBools(withInputs) - ladder::FIRST_TEMPORARY_BOOL;
 }
 
 std::span<be16, ladder::PROGRAM_WORDS> CLadder::activeProgram() {

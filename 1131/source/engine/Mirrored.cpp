@@ -111,11 +111,10 @@ void projectReplaced() {
             point.bits = 0;
 }
 
-void makeRoomForResults() {
-    if (!hasProgram())
-        return;
+void makeRoomForResults(bool andInputs) {
     SExtent& extent = nvol1131.sVar1131;
-    extent.uiRangeBoolTemp = CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent);
+    extent.uiRangeBoolTemp =
+        CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent, andInputs);
     if (pLadder)
         pLadder->programReplaced();
 }

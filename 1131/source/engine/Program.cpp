@@ -1,5 +1,6 @@
 #include <1131/Program.h>
 
+#include "engine/BlockImage.h"
 #include "instructions/Rows.h"
 #include <rackio/IoTypes.h>
 
@@ -222,21 +223,31 @@ void Results::find(std::span<const be16> program, std::uint16_t first, std::size
     });
     _count = 0;
     const std::size_t room = end > _firstBool ? (end - _firstBool) / BOOLS : 0;
+    const auto add = [&](Kind kind, std::uint16_t index) {
+        const std::size_t place = placeOf(kind, index);
+        if (place < VALUES && !found[place] && _count < std::min(room, MOST)) {
+            found.set(place);
+            _values[_count++] = elementAt(kind, index);
+        }
+    };
     forEachInstruction(program, first, [&](const Instruction& i, std::size_t position) {
         if (!isMove(i))
             return forEachUse(i, [&](std::size_t place) { used.set(place); });
         const Kind from = i.info->operands[0], to = i.info->operands[1];
         const std::size_t place = placeOf(to, i.operands[1]);
         const bool needed = used[place] || lastUse[placeOf(from, i.operands[0])] > position;
-        if (needed && !found[place] && _count < std::min(room, MOST)) {
-            found.set(place);
-            _values[_count++] = elementAt(to, i.operands[1]);
-        }
+        if (needed)
+            add(to, i.operands[1]);
     });
+    _ofProgram = _count;
+    for (const auto data : dataOfAnalogInputs())
+        for (const SIOLocator& datum : data)
+            if (datum.kind == DATA_LS || datum.kind == DATA_FS)
+                add(datum.kind == DATA_LS ? Kind::LongS : Kind::FloatS, datum.address);
 }
 
-std::uint16_t Results::endOfBools() const {
-    return static_cast<std::uint16_t>(_firstBool + _count * BOOLS);
+std::uint16_t Results::endOfBools(bool withInputs) const {
+    return static_cast<std::uint16_t>(_firstBool + (withInputs ? _count : _ofProgram) * BOOLS);
 }
 
 void Results::keep() const {
@@ -250,7 +261,8 @@ void Results::take() const {
 }
 
 void Results::forget() const {
-    std::ranges::fill(std::span(nvol1131.B).subspan(_firstBool, _count * BOOLS), BOOL_OFF);
+    for (std::size_t i = _firstBool; i < END_OF_TEMPORARY_BOOLS; ++i)
+        nvol1131.B[i] = BOOL_OFF;
 }
 
 void Program::load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end) {

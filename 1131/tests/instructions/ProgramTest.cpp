@@ -201,6 +201,44 @@ TEST(Program, ResultsThatAStandbysMovesGetWrongAreKept) {
     }
 }
 
+/// FS20 and FS21 are totals, and the 1131 block writes FS21, LS4 and FS3, and a status into LS6.
+TEST(Program, InputsOfTheBlockTravelInTheRoomThatTheResultsLeave) {
+    nvol1131.sNumIO.AI = 3;
+    const LocatorLayout layout(nvol1131.sNumIO);
+    auto& locators = nvol1131.sIOLocator;
+    locators[layout.analog] = {21, DATA_FS, 0};
+    locators[layout.analog + 1] = {4, DATA_LS, 0};
+    locators[layout.analog + 2] = {3, DATA_FS, 0};
+    locators[layout.analogStatuses] = {5, DATA_BOOL, 0};
+    locators[layout.analogStatuses + 1] = {6, DATA_LS, 0};
+    TestProgram program("_ADDr 0,1, 20,1, 0; MOVFF 0,20; _ADDr 0,1, 21,1, 0; MOVFF 0,21");
+    SExtent& extent = nvol1131.sVar1131;
+    const auto range = [&](bool withInputs) {
+        return CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent, withInputs);
+    };
+
+    const auto travelling = [&](std::uint16_t room) {
+        extent.uiRangeBoolTemp = room;
+        program.ladder().programReplaced();
+        nvol1131.FS.fill(1);
+        nvol1131.LS.fill(1);
+        program.ladder().results().keep();
+        nvol1131.FS.fill(0);
+        nvol1131.LS.fill(0);
+        program.ladder().results().take();
+        std::string names;
+        for (int i = 0; i < 100; ++i) {
+            names += nvol1131.FS[i] != 0 ? "FS" + std::to_string(i) + " " : "";
+            names += nvol1131.LS[i] != 0 ? "LS" + std::to_string(i) + " " : "";
+        }
+        return names;
+    };
+    EXPECT_EQ(travelling(range(true)), "FS3 LS4 LS6 FS20 FS21 ");
+    EXPECT_EQ(travelling(range(false)), "FS20 FS21 ") << "to a partner that does not take them";
+    EXPECT_EQ(travelling(3 * 4), "LS4 FS20 FS21 ");
+    EXPECT_EQ(travelling(1 * 4), "FS20 ");
+}
+
 TEST(InstructionTable, RowsThatDoNotFitTogetherAreNamed) {
     std::vector<Row> all;
     for (std::uint16_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)

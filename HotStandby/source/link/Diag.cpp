@@ -26,7 +26,7 @@ void identityFields(const Side& of, auto each) {
     each(Reserved<1>{}, status.ucRole, status.ucSyncStatus, Reserved<4>{}, status.ucRedState,
          analysis.ucCAPhase, identity.ulDevType, identity.ucRdsmVersion, identity.ulRedSN,
          identity.ucLastRole, identity.ulLastRemoteSN, identity.aucIpAddr, identity.ulIcRes1,
-         identity.ulIcRes2, identity.ucPast, Reserved<16>{});
+         identity.ulIcRes2, identity.ucPast, status.mirrorsBlockInputs, Reserved<15>{});
 }
 
 void analysisFields(const Side& of, auto each) {

@@ -243,7 +243,7 @@ void startSynchronising(RedundancyRole role) {
     if (isActive()) {
         redundancy().RedSetLS_TransferencePending();
         redundancy().RedSetFS_TransferencePending();
-        ladder::makeRoomForResults();
+        ladder::makeRoomForResults(partner.status.mirrorsBlockInputs);
         RtcTime now;
         GetRtcTmTimeGmt(&now);
         SetRtcRedundSync(now);

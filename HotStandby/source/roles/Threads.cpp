@@ -89,7 +89,7 @@ void logStatus(const RedSyncFrame& frame) {
         {"ucRedReserved4", status.silentMedia},
         {"ucRedReserved3", status.question},
         {"ucRedReserved2", status.ucRedReserved2},
-        {"ucRedReserved1", status.ucRedReserved1},
+        {"ucRedReserved1", status.mirrorsBlockInputs},
     };
     UdpLogMsg(" ++ Event - Local Best Condition changed");
     for (const auto& [name, value] : fields)

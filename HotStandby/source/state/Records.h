@@ -161,7 +161,9 @@ struct StatusObject {
     std::uint8_t silentMedia = 0; ///< bit n: hears nothing on Ethernet medium n
     std::uint8_t question = 0;    ///< number of the ACTIVE's question, repeated with the answer
     std::uint8_t ucRedReserved2 = 0;
-    std::uint8_t ucRedReserved1 = 0;
+    /// It finds those of the 1131 block behind the ladder's results. In a build that does not, the
+    /// new edges of a download could begin with them.
+    std::uint8_t mirrorsBlockInputs = RED_FALSE;
 };
 static_assert(sizeof(StatusObject) == 36);
 

@@ -9,7 +9,7 @@ namespace redund {
 
 NV_REDUNDANCY Identity RedL;
 NV_REDUNDANCY ConfigurationAnalysis RedCL;
-StatusObject RedLSO;
+StatusObject RedLSO{.mirrorsBlockInputs = RED_TRUE};
 Identity RedR;
 ConfigurationAnalysis RedCR;
 StatusObject RedRSO;

@@ -321,6 +321,37 @@ TEST_F(TransferTest, TotalsFollowEachImageAlsoAfterATakeOver) {
     EXPECT_EQ(total, 300);
 }
 
+TEST_F(TransferTest, WhatThe1131BlockMeasuresTravelsToAPartnerThatTakesIt) {
+    constexpr std::uint16_t LEVEL = 30, ROOM = 4;
+    const be16& room = nvol1131.sVar1131.uiRangeBoolTemp;
+    const auto bind = [] {
+        nvol1131.sNumIO.AI = 1;
+        const ladder::LocatorLayout layout(nvol1131.sNumIO);
+        nvol1131.sIOLocator[layout.analog] = {LEVEL, ladder::DATA_FS, 0};
+    };
+    bind();
+    partner.status.mirrorsBlockInputs = RED_TRUE;
+    synchroniseAs(ACTIVE_RED);
+    EXPECT_EQ(room, ROOM) << "from when the two meet";
+
+    startLadder();
+    bind();
+    for (const std::uint8_t takes : {RED_FALSE, RED_TRUE}) {
+        partner.status.mirrorsBlockInputs = takes;
+        partner.tell(DIAG_STATUS);
+        download("_END");
+        EXPECT_EQ(room, takes ? ROOM : 0) << "behind a download";
+    }
+    RedGoToStateSyncActive();
+    RedGoToStateSyncStandby();
+    nvol1131.FS[LEVEL] = 80;
+    const Image image = imageOf(RED_1131_DYNAMIC);
+    nvol1131.FS[LEVEL] = 60;
+    sendImage(image, RED_1131_DYNAMIC);
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(nvol1131.FS[LEVEL], 80);
+}
+
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
     runAs(STANDBY_RED);
     nvol1131.LD[0] = 5;
