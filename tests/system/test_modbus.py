@@ -5,6 +5,7 @@ import socket
 import unittest
 
 from examples import ExampleTest, GuideTest, section
+from module import wait_for
 
 POLL = "mbpoll -q -p 1502 -0 -1"
 BLOCKS = "qkrm-blocks download examples/modbus.blocks"
@@ -86,6 +87,21 @@ class Modbus(ExampleTest):
             self.module.power_on()
             self.expect(f"{POLL} -r 0 {self.module.settings['interface_b']}", ["...[0]:..."])
         self.expect(f"{POLL} -r 0 {self.module.address}", ["...[0]:..."])
+
+    def test_a_sign_of_life_ends_with_the_program(self):
+        project = re.search(r"(?m)(?:^    .*\n)+", section("docs/modbus.md", "The maps"))[0]
+        soon_anew = project.replace("10000", "900")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", f"{soon_anew}_END\n")
+        self.shell(BLOCKS)
+
+        def lives():
+            line = f"sleep 1; {POLL} -r 0 -t 3:int {self.module.address}"
+            first, second = (self.try_shell(line) for _ in range(2))
+            return first.returncode == second.returncode == 0 and first.stdout != second.stdout
+
+        wait_for(lives, "a sign of life")
+        self.shell("qkrm-ladder stop")
+        self.assertFalse(lives())
 
 
 if __name__ == "__main__":

@@ -348,7 +348,8 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
      "Changes values; the program goes on, and nothing else changes."},
     {"mode", "freeze-inputs|freeze-outputs|save|force on|off", 2, 2, switchMode,
-     "Holds inputs or outputs as they are, puts the save values out, or marks forced values."},
+     "Holds inputs or outputs as they are, puts the save values out, or marks forced values. Stop "
+     "the program before you end a mode: else motors may start, or reverse at once."},
     {"project", "", 0, 0, showProject, "Prints the project that this tool has downloaded."},
     {"instructions", "", 0, 0, listInstructions,
      "Lists the instructions of a program, each with what its operands are."},
