@@ -3,7 +3,6 @@
 #include "download/Formula.h"
 #include "text/Bindings.h"
 #include <APShell/BlockVfd.h>
-#include <Platform/Crc.h>
 #include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
 
@@ -57,21 +56,21 @@ void Rewiring::findWires() {
         {.link = {.service = LinkService::Alert},
          .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
     for (Wire& wire : _wires)
-        wire.isLate = _diagram.isOld(inputOf(wire.link)) && !_wiring.has(wire);
+        wire.isLate = !_wiring.has(wire) && (wire.link.service == LinkService::Publisher ||
+                                             _diagram.isOld(inputOf(wire.link)));
     _switchesAtRest = canSwitchAtRest();
 }
 
-/// The address keeps its value for as long as the output is published. A new one follows from
-/// the names of device and output, so that nobody takes another value for that of a deleted
-/// block, or of a device that has had the index before.
+/// The address follows from the name, so that nobody takes another value for that of a deleted or
+/// renamed block, or of a device that has had the index before. But a renamed output keeps its own
+/// until another block gets the name.
 void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = _diagram.indexOf(output),
                           .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
-    if (address >> 16 != _strategy.deviceIndex) {
-        const std::string name =
-            _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
-        std::uint16_t low = CalculateCrc(name.data(), name.size());
+    if (address >> 16 != _strategy.deviceIndex || hasSuccessor(address, link.localIndex)) {
+        std::uint16_t low =
+            sumOfName(_strategy.tag, _places[output.block].wanted->tag + "." + nameOf(output.item));
         while (low == 0 || isTaken(fdaAddressOf(low)))
             ++low;
         address = fdaAddressOf(low);
@@ -80,12 +79,37 @@ void Rewiring::addPublication(int line, const Strategy::End& output) {
         {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
 }
 
+/// Whether another block of the file gets the name by which other modules know a published output:
+/// the one that it has had until now, or the one from which its address follows.
+bool Rewiring::hasSuccessor(std::uint32_t fdaAddress, std::uint32_t output) const {
+    const std::string name = _application.nameOf(output);
+    const std::string item = name.substr(std::min(name.find('.'), name.size()));
+    return std::ranges::any_of(_places, [&](const Place& place) {
+        const std::string next = place.wanted->tag + item;
+        const bool getsName = !place.block || place.block->tag != place.wanted->tag;
+        return getsName && !(place.block && place.block->has(output)) &&
+               (next == name || fdaAddressOf(sumOfName(_strategy.tag, next)) == fdaAddress);
+    });
+}
+
+/// An output of a leaving block may have the address of the one that follows it: subscribers tell
+/// the two by their indexes.
 bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
-    const auto has = [&](const auto& value) { return value.first == fdaAddress; };
+    const auto has = [&](const auto& value) {
+        return value.first == fdaAddress && _diagram.placeOf(value.second);
+    };
     return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
            std::ranges::any_of(_wiring.published(), has) ||
            std::ranges::count(_wires, fdaAddress,
                               [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
+}
+
+/// Comes before any block gets its new name. Behind that, a tool that finds a broken download could
+/// not tell which names have changed.
+void Rewiring::endFormerNames() {
+    for (const auto& [address, output] : _wiring.published())
+        if (_diagram.isOld(output) && hasSuccessor(address, output))
+            _wiring.endPublication(output);
 }
 
 /// The publisher has two addresses: the VCR keeps the one that it has.
@@ -325,7 +349,7 @@ void Rewiring::put(const Wire& wire) {
 void Rewiring::changeBeforeStart() {
     const bool areDiscreteDue = !_schedule.runs() && _switchesAtRest;
     for (const Wire& wire : _wires)
-        if (areDiscreteDue && wire.isLate)
+        if (areDiscreteDue && wire.isLate && inputOf(wire.link) != 0)
             put(wire);
     _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
         const auto isOfRested = [&](const Place& place) {
@@ -401,7 +425,7 @@ void Rewiring::changeSources() {
     std::vector<const Wire*> due;
     for (const Wire& wire : _wires)
         if (const std::uint32_t input = inputOf(wire.link);
-            wire.isLate && !_wiring.has(wire) &&
+            input != 0 && wire.isLate && !_wiring.has(wire) &&
             !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
             due.push_back(&wire);
     _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
@@ -438,6 +462,18 @@ void Rewiring::changeSources() {
     _wiring.keepOnly(_wires, _others);
     for (Place& place : _places)
         writeInputs(*place.written);
+    publish();
+}
+
+/// Other modules go by a value as soon as it is published. One that they have not had waits until
+/// its block has computed with all that has changed.
+void Rewiring::publish() {
+    const auto isDue = [this](const Wire& wire) { return wire.isLate && !_wiring.has(wire); };
+    if (std::ranges::any_of(_wires, isDue))
+        _session.pause(2 * _diagram.period());
+    for (const Wire& wire : _wires)
+        if (isDue(wire))
+            put(wire);
 }
 
 } // namespace hsehost

@@ -1,10 +1,64 @@
 #include "module/Neighbours.h"
 
+#include <Platform/Crc.h>
 #include <tools/TextFile.h>
 
 namespace hsehost {
 
 using tools::forLine;
+
+namespace {
+
+/// The sources that a module's inputs have in other modules, by the inputs' names.
+std::map<std::string, Source> presentSources(const Address& module) {
+    const Device device = identify(module);
+    std::map<std::string, Source> sources;
+    if (device.tag().empty()) // it takes no session, and has lost them
+        return sources;
+    Session session(device);
+    const Application application(session);
+    for (const auto& [place, link] : application.readLinks())
+        if (link.service == LinkService::Subscriber) {
+            const hse::SHseVcrEntry vcr = application.carrierOf(link);
+            const auto publisher = std::bit_cast<Address>(vcr.RemoteAddress.ipv4);
+            sources[application.nameOf(link.localIndex)] = {
+                {publisher, publisher}, vcr.FdaAddress, link.remoteIndex};
+        }
+    return sources;
+}
+
+/// While a module is silent, an input keeps its source if that has the name of the line. A module
+/// with another tag may have its index by now: then it is not only silent.
+void keepSources(const Address& module, const Strategy& strategy, const std::string& tag,
+                 const std::vector<std::size_t>& numbers, std::vector<Source>& sources) {
+    const std::map<std::string, Source> present = presentSources(module);
+    const std::vector<Device> all = findDevices(module);
+    for (const std::size_t i : numbers) {
+        const auto& [line, input, device, output, staleLimit] = strategy.subscriptions[i];
+        const auto source =
+            present.find(strategy.blocks[input.block].tag + "." + nameOf(input.item));
+        const auto hasIndex = [&](const Device& other) {
+            return other.identity.deviceIndex == source->second.fdaAddress >> 16;
+        };
+        if (source == present.end() ||
+            static_cast<std::uint16_t>(source->second.fdaAddress) != sumOfName(tag, output) ||
+            std::ranges::any_of(all, hasIndex))
+            forLine(line, [&] {
+                throw Failure("no module has the tag " + tag +
+                              ": download its file first, or this one without the lines that "
+                              "subscribe to it");
+            });
+        sources[i] = source->second;
+    }
+    tell(tag + " is silent: what subscribes to it keeps its source");
+}
+
+} // namespace
+
+std::uint16_t sumOfName(const std::string& device, const std::string& output) {
+    const std::string name = device + "/" + output;
+    return CalculateCrc(name.data(), name.size());
+}
 
 std::array<Address, 2> addressesOf(const Device& device, Session& session) {
     const auto both =
@@ -21,12 +75,15 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
     for (std::size_t i = 0; i < sources.size(); ++i)
         byDevice[strategy.subscriptions[i].device].push_back(i);
     for (const auto& [tag, numbers] : byDevice) {
-        const int line = strategy.subscriptions[numbers.front()].line;
-        const Device device = forLine(line, [&] { return findOther(module, tag); });
-        Session session(device);
+        const std::optional<Device> device = findOther(module, tag);
+        if (!device) {
+            keepSources(module, strategy, tag, numbers, sources);
+            continue;
+        }
+        Session session(*device);
         const Application publisher(session);
         const auto links = publisher.readLinks();
-        const auto addresses = addressesOf(device, session);
+        const auto addresses = addressesOf(*device, session);
         for (const std::size_t i : numbers)
             forLine(strategy.subscriptions[i].line, [&] {
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];

@@ -16,6 +16,10 @@ struct Source {
 /// Both addresses of a module, the one by which it was found first.
 std::array<Address, 2> addressesOf(const Device& device, Session& session);
 
+/// What a published value's FDA address tells of its name, unless another value has had that
+/// address before, or the output has been renamed.
+std::uint16_t sumOfName(const std::string& device, const std::string& output);
+
 /// Where the strategy's subscriptions find their values. Asks the publishers, each of them once.
 std::vector<Source> findSources(const Address& module, const Strategy& strategy);
 

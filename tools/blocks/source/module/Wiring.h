@@ -20,7 +20,7 @@ struct Wire {
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
     /// Comes when there is no way back any more: it gives a running block another source, or a new
     /// one, which has a first value there until then. One field has both reasons, as the second is
-    /// found by means of the first.
+    /// found by means of the first. So does what other modules have not had yet.
     bool isLate = false;
 };
 
@@ -93,6 +93,7 @@ public:
             return true;
         });
     void put(const Wire& wire);
+    void endPublication(std::uint32_t output);
     /// Fails unless there is room for all late wires.
     void makeRoom(const std::vector<Wire>& wires);
     /// Removes the links and the notes of a block. The module would give them to the next one in
