@@ -565,6 +565,40 @@ class BrokenDownloads(ExampleTest):
                 break
         self.assertGreater(writes, 15)
 
+    def test_another_module_takes_no_pump_for_another_wherever_a_download_has_died(self):
+        """It exchanges a pump that runs and one that stands. A latch in the other module tells whether
+        that one has ever seemed to run."""
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        rack = "block RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto\n"
+
+        def pump(tag, start, channel):
+            lines = f"block RUN{start} DI at 0\n CHANNEL = {start}\n MODE_BLK.TARGET = Auto\n"
+            lines += f"block {tag} DO at 50\n CHANNEL = {channel}\n MODE_BLK.TARGET = Cas+Auto\n"
+            return lines + f"link RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D\n"
+
+        before, after = (
+            f"device FIELD 3\nmacrocycle 100\n{rack}{pump('RUNS', 200, one)}{pump('STANDS', 201, other)}"
+            for one, other in ((300, 301), (301, 300))
+        )
+        watch = "device CONTROL 2\nmacrocycle 100\nblock SEEN FFET at 0\n RESET_IN = Good 0\n MODE_BLK.TARGET = Auto\n"
+        watch += "subscribe SEEN.SET_IN FIELD/STANDS.OUT_D stale 9\n"
+        self.shell("qkrm-rack set 200 on")
+        relay, download_and_die = self.dying_tool()
+        self.download(relay, before)
+        self.shell(f"{control} download -", watch)
+        writes, has_died = 0, True
+        while has_died:
+            has_died = download_and_die(after, writes)
+            for file in (after, before) if writes % 8 == 0 else (before,):
+                self.download(relay, file)
+                time.sleep(1)
+                self.shell(f"{control} download -", watch)
+                self.expect(f"{control} read SEEN.SET_IN", ["... = Good... 0"])
+                seen = self.shell(f"{control} read SEEN.OUT_D.VALUE")
+                self.assertEqual(seen, "SEEN.OUT_D.VALUE = 0\n", f"{writes} writes")
+            writes += 4
+        self.assertGreater(writes, 12)
+
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms. They run on when another value changes."""
         self.start_loop(LOOP.replace("link", OTHERS + "link", 1))

@@ -68,10 +68,11 @@ void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = _diagram.indexOf(output),
                           .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
-    if (address >> 16 != _strategy.deviceIndex || hasSuccessor(address, link.localIndex)) {
+    if (address >> 16 != _strategy.deviceIndex || losesName(address, link.localIndex)) {
         std::uint16_t low =
             sumOfName(_strategy.tag, _places[output.block].wanted->tag + "." + nameOf(output.item));
-        while (low == 0 || isTaken(fdaAddressOf(low)))
+        while (low == 0 || isTaken(fdaAddressOf(low)) ||
+               _ended.contains({fdaAddressOf(low), link.localIndex}))
             ++low;
         address = fdaAddressOf(low);
     }
@@ -79,17 +80,23 @@ void Rewiring::addPublication(int line, const Strategy::End& output) {
         {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
 }
 
-/// Whether another block of the file gets the name by which other modules know a published output:
-/// the one that it has had until now, or the one from which its address follows.
-bool Rewiring::hasSuccessor(std::uint32_t fdaAddress, std::uint32_t output) const {
+/// Whether other modules could take a published output for another one. They may know it by the
+/// name that it has had until now, and by the one from which its address follows. So neither may go
+/// to another block, and with a third name one of these would be forgotten.
+bool Rewiring::losesName(std::uint32_t fdaAddress, std::uint32_t output) const {
+    const Place& own = *_diagram.placeOf(output);
+    const std::string &former = own.block->tag, &next = own.wanted->tag;
     const std::string name = _application.nameOf(output);
-    const std::string item = name.substr(std::min(name.find('.'), name.size()));
-    return std::ranges::any_of(_places, [&](const Place& place) {
-        const std::string next = place.wanted->tag + item;
-        const bool getsName = !place.block || place.block->tag != place.wanted->tag;
-        return getsName && !(place.block && place.block->has(output)) &&
-               (next == name || fdaAddressOf(sumOfName(_strategy.tag, next)) == fdaAddress);
-    });
+    const std::string item = name.substr(std::min(former.size(), name.size()));
+    const auto isOfAddress = [&](const std::string& tag) {
+        return fdaAddressOf(sumOfName(_strategy.tag, tag + item)) == fdaAddress;
+    };
+    return (next != former && !isOfAddress(former) && !isOfAddress(next)) ||
+           std::ranges::any_of(_places, [&](const Place& place) {
+               const std::string& tag = place.wanted->tag;
+               const bool getsName = !place.block || place.block->tag != tag;
+               return &place != &own && getsName && (tag == former || isOfAddress(tag));
+           });
 }
 
 /// An output of a leaving block may have the address of the one that follows it: subscribers tell
@@ -108,8 +115,10 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
 /// not tell which names have changed.
 void Rewiring::endFormerNames() {
     for (const auto& [address, output] : _wiring.published())
-        if (_diagram.isOld(output) && hasSuccessor(address, output))
+        if (_diagram.isOld(output) && losesName(address, output)) {
+            _ended.emplace(address, output);
             _wiring.endPublication(output);
+        }
 }
 
 /// The publisher has two addresses: the VCR keeps the one that it has.

@@ -45,7 +45,7 @@ public:
 private:
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
     void addPublication(int line, const Strategy::End& output);
-    bool hasSuccessor(std::uint32_t fdaAddress, std::uint32_t output) const;
+    bool losesName(std::uint32_t fdaAddress, std::uint32_t output) const;
     bool isTaken(std::uint32_t fdaAddress) const;
     void addSubscription(const Strategy::Subscription& subscription, const Source& source);
 
@@ -78,6 +78,7 @@ private:
     const std::vector<Source>& _sources; ///< of the strategy's subscriptions
     const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
     bool _switchesAtRest = false;        ///< as `findWires` has found it
+    Published _ended; ///< of outputs that had other names; nobody may take the next ones for these
 };
 
 } // namespace hsehost

@@ -9,48 +9,46 @@ using tools::forLine;
 
 namespace {
 
-/// The sources that a module's inputs have in other modules, by the inputs' names.
-std::map<std::string, Source> presentSources(const Address& module) {
+/// What inputs of a module await from modules that are silent, by the input's name and the sum of
+/// the value's.
+using Awaited = std::map<std::pair<std::string, std::uint16_t>, Source>;
+
+/// Where another module has got the index, the value will not come back.
+Awaited awaitedFromSilent(const Address& module) {
     const Device device = identify(module);
-    std::map<std::string, Source> sources;
-    if (device.tag().empty()) // it takes no session, and has lost them
-        return sources;
+    if (device.tag().empty()) // it takes no session, and has lost its sources
+        return {};
+    const std::vector<Device> all = findDevices(module);
     Session session(device);
-    const Application application(session);
-    for (const auto& [place, link] : application.readLinks())
-        if (link.service == LinkService::Subscriber) {
-            const hse::SHseVcrEntry vcr = application.carrierOf(link);
-            const auto publisher = std::bit_cast<Address>(vcr.RemoteAddress.ipv4);
-            sources[application.nameOf(link.localIndex)] = {
+    const Application subscriber(session);
+    Awaited awaited;
+    for (const auto& [place, link] : subscriber.readLinks()) {
+        if (link.service != LinkService::Subscriber)
+            continue;
+        const hse::SHseVcrEntry vcr = subscriber.carrierOf(link);
+        const auto publisher = std::bit_cast<Address>(vcr.RemoteAddress.ipv4);
+        const auto hasIndex = [&](const Device& other) {
+            return other.identity.deviceIndex == vcr.FdaAddress >> 16;
+        };
+        if (std::ranges::none_of(all, hasIndex))
+            awaited[{subscriber.nameOf(link.localIndex),
+                     static_cast<std::uint16_t>(vcr.FdaAddress)}] = {
                 {publisher, publisher}, vcr.FdaAddress, link.remoteIndex};
-        }
-    return sources;
+    }
+    return awaited;
 }
 
-/// While a module is silent, an input keeps its source if that has the name of the line. A module
-/// with another tag may have its index by now: then it is not only silent.
-void keepSources(const Address& module, const Strategy& strategy, const std::string& tag,
-                 const std::vector<std::size_t>& numbers, std::vector<Source>& sources) {
-    const std::map<std::string, Source> present = presentSources(module);
-    const std::vector<Device> all = findDevices(module);
-    for (const std::size_t i : numbers) {
-        const auto& [line, input, device, output, staleLimit] = strategy.subscriptions[i];
-        const auto source =
-            present.find(strategy.blocks[input.block].tag + "." + nameOf(input.item));
-        const auto hasIndex = [&](const Device& other) {
-            return other.identity.deviceIndex == source->second.fdaAddress >> 16;
-        };
-        if (source == present.end() ||
-            static_cast<std::uint16_t>(source->second.fdaAddress) != sumOfName(tag, output) ||
-            std::ranges::any_of(all, hasIndex))
-            forLine(line, [&] {
-                throw Failure("no module has the tag " + tag +
-                              ": download its file first, or this one without the lines that "
-                              "subscribe to it");
-            });
-        sources[i] = source->second;
-    }
-    tell(tag + " is silent: what subscribes to it keeps its source");
+/// While a module is silent, an input keeps its source if that has the name of the line.
+Source presentSource(const Strategy& strategy, const Strategy::Subscription& wanted,
+                     const Awaited& awaited) {
+    const std::string input =
+        strategy.blocks[wanted.input.block].tag + "." + nameOf(wanted.input.item);
+    const auto source = awaited.find({input, sumOfName(wanted.device, wanted.output)});
+    if (source == awaited.end())
+        throw Failure("no module has the tag " + wanted.device +
+                      ": download its file first, or this one without the lines that subscribe "
+                      "to it");
+    return source->second;
 }
 
 } // namespace
@@ -77,7 +75,12 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
     for (const auto& [tag, numbers] : byDevice) {
         const std::optional<Device> device = findOther(module, tag);
         if (!device) {
-            keepSources(module, strategy, tag, numbers, sources);
+            const Awaited awaited = awaitedFromSilent(module);
+            for (const std::size_t i : numbers)
+                sources[i] = forLine(strategy.subscriptions[i].line, [&] {
+                    return presentSource(strategy, strategy.subscriptions[i], awaited);
+                });
+            tell(tag + " is silent: what subscribes to it keeps its source");
             continue;
         }
         Session session(*device);
