@@ -179,6 +179,17 @@ def mode_in(datagram):
     return datagram[20:21] if datagram[16:20] == TARGET else b""
 
 
+def published_pumps(**channels):
+    """A file with these pumps. The inputs from 200 on run them, in their order."""
+    file = "device FIELD 3\nmacrocycle 100\n"
+    file += "block RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto\n"
+    for start, (tag, channel) in enumerate(channels.items(), 200):
+        file += f"block RUN{start} DI at 0\n CHANNEL = {start}\n MODE_BLK.TARGET = Auto\n"
+        file += f"block {tag} DO at 50\n CHANNEL = {channel}\n MODE_BLK.TARGET = Cas+Auto\n"
+        file += f"link RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D\n"
+    return file
+
+
 class BrokenDownloads(ExampleTest):
     def start_loop(self, file=LOOP):
         """The controller has no integral term, its measurement is away from the setpoint, and the
@@ -569,17 +580,7 @@ class BrokenDownloads(ExampleTest):
         """It exchanges a pump that runs and one that stands. A latch in the other module tells whether
         that one has ever seemed to run."""
         control = f"qkrm-blocks --module={self.second_module().address}"
-        rack = "block RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto\n"
-
-        def pump(tag, start, channel):
-            lines = f"block RUN{start} DI at 0\n CHANNEL = {start}\n MODE_BLK.TARGET = Auto\n"
-            lines += f"block {tag} DO at 50\n CHANNEL = {channel}\n MODE_BLK.TARGET = Cas+Auto\n"
-            return lines + f"link RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D\n"
-
-        before, after = (
-            f"device FIELD 3\nmacrocycle 100\n{rack}{pump('RUNS', 200, one)}{pump('STANDS', 201, other)}"
-            for one, other in ((300, 301), (301, 300))
-        )
+        before, after = published_pumps(RUNS=300, STANDS=301), published_pumps(RUNS=301, STANDS=300)
         watch = "device CONTROL 2\nmacrocycle 100\nblock SEEN FFET at 0\n RESET_IN = Good 0\n MODE_BLK.TARGET = Auto\n"
         watch += "subscribe SEEN.SET_IN FIELD/STANDS.OUT_D stale 9\n"
         self.shell("qkrm-rack set 200 on")

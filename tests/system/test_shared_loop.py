@@ -13,6 +13,7 @@ from examples import ExampleTest, GuideTest, section
 from hse_peer import FMS_PORT, IDENTIFY, SM_PORT, SMK, Host, Peer, address_field, padded
 from module import wait_for
 from plant import example
+from test_broken_downloads import published_pumps
 
 FIELD = "device FIELD 3\nmacrocycle 200\nblock RACK HC\n IO_TYPE_R0 = 8AI\n MODE_BLK.TARGET = Auto\n"
 
@@ -151,36 +152,34 @@ class SharedLoop(ExampleTest):
 
     def test_a_value_goes_by_its_name(self):
         """The file of the module that subscribes is due when another block has got the name, and only
-        then. Each transmitter measures ten times its number."""
+        then. Of two pumps, the one at 300 runs."""
         control = f"qkrm-blocks --module={self.second_module().address}"
-        show = "device CONTROL 2\nmacrocycle 200\nblock SHOW FMTH at 0\n MODE_BLK.TARGET = Auto\n"
-        show += "subscribe SHOW.IN_1 FIELD/LT1.OUT\nsubscribe SHOW.IN_2 FIELD/LT2.OUT\n"
-        self.shell("qkrm-rack set 1 10.1%; qkrm-rack set 2 20.1%")
+        show = "device CONTROL 2\nmacrocycle 100\nblock SHOW FMTH at 0\n MODE_BLK.TARGET = Auto\n"
+        show += "subscribe SHOW.IN_D1 FIELD/P.OUT_D\nsubscribe SHOW.IN_D2 FIELD/Q.OUT_D\n"
 
-        def download(*tags):
-            text = "".join(transmitter(tag, n) + f"publish {tag}.OUT\n" for n, tag in enumerate(tags, 1))
-            return self.shell("qkrm-blocks download -", FIELD + text)
-
-        def inputs_behind(*tags, are_due):
-            said = download(*tags)
-            self.assertEqual(said.count("no longer finds its value here"), 2 if are_due else 0, said)
+        def behind(first, second):
+            """How many inputs the tool names, and what P and Q are for the other module."""
+            said = self.shell("qkrm-blocks download -", published_pumps(**{first: 300, second: 301}))
             time.sleep(2)
-            return re.findall("= (Good 1|Good 2|Bad)", self.shell(f"{control} read SHOW.IN_1 SHOW.IN_2"))
+            values = self.shell(f"{control} read SHOW.IN_D1 SHOW.IN_D2")
+            return said.count("no longer finds its value here"), *re.findall(r"= (Bad|Good.* \d)", values)
 
-        download("LT1", "LT2")
+        runs, stands = "Good(0xC0:cascade) 1", "Good(0xC0:cascade) 0"
+        self.shell("qkrm-rack set 200 on")
+        self.shell("qkrm-blocks download -", published_pumps(P=300, Q=301))
         self.shell(f"{control} download -", show)
-        for tags in ("LT91", "LT92"), ("LT1", "LT2"), ("LT91", "LT92"):
-            self.assertEqual(inputs_behind(*tags, are_due=False), ["Good 1", "Good 2"])
-        self.assertEqual(inputs_behind("LT2", "LT1", are_due=True), ["Bad", "Bad"])
+        for names in "P9 Q9", "P Q", "P9 Q9":
+            self.assertEqual(behind(*names.split()), (0, runs, stands))
+        self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
         self.shell(f"{control} download -", show)
-        self.assertEqual(inputs_behind("LT2", "LT1", are_due=False), ["Good 2", "Good 1"])
+        self.assertEqual(behind("Q", "P"), (0, stands, runs))
 
-        # Addresses that do not tell the names stay, too, until names change.
-        self.shell("qkrm-blocks write LT1.BLOCK.TAG=X LT2.BLOCK.TAG=LT1")
-        self.shell("qkrm-blocks write X.BLOCK.TAG=LT2")
+        # Other hosts leave the addresses as they are.
+        self.shell("qkrm-blocks write P.BLOCK.TAG=X Q.BLOCK.TAG=P")
+        self.shell("qkrm-blocks write X.BLOCK.TAG=Q")
         self.shell(f"{control} download -", show)
-        self.assertEqual(inputs_behind("LT1", "LT2", are_due=False), ["Good 1", "Good 2"])
-        self.assertEqual(inputs_behind("LT91", "LT92", are_due=True), ["Bad", "Bad"])
+        self.assertEqual(behind("P", "Q"), (0, runs, stands))
+        self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
 
     def test_a_module_gets_its_file_while_its_publisher_is_silent(self):
         control = f"qkrm-blocks --module={self.second_module().address}"
