@@ -61,9 +61,9 @@ void Rewiring::findWires() {
     _switchesAtRest = canSwitchAtRest();
 }
 
-/// The address follows from the name, so that nobody takes another value for that of a deleted or
-/// renamed block, or of a device that has had the index before. But a renamed output keeps its own
-/// until another block gets the name.
+/// The address follows from the names of device and output, so that nobody takes another value for
+/// that of a deleted or renamed block, or of a device that has had the index before. But a renamed
+/// output keeps its own until another block gets the name.
 void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = _diagram.indexOf(output),
                           .service = LinkService::Publisher};
@@ -89,7 +89,7 @@ bool Rewiring::losesName(std::uint32_t fdaAddress, std::uint32_t output) const {
     const std::string name = _application.nameOf(output);
     const std::string item = name.substr(std::min(former.size(), name.size()));
     const auto isOfAddress = [&](const std::string& tag) {
-        return fdaAddressOf(sumOfName(_strategy.tag, tag + item)) == fdaAddress;
+        return sumOfName(_strategy.tag, tag + item) == static_cast<std::uint16_t>(fdaAddress);
     };
     return (next != former && !isOfAddress(former) && !isOfAddress(next)) ||
            std::ranges::any_of(_places, [&](const Place& place) {
@@ -111,8 +111,8 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
                               [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
 }
 
-/// Comes before any block gets its new name. Behind that, a tool that finds a broken download could
-/// not tell which names have changed.
+/// Comes before any block gets its new name. The tool that completes a broken download could not
+/// tell behind that which names have changed.
 void Rewiring::endFormerNames() {
     for (const auto& [address, output] : _wiring.published())
         if (_diagram.isOld(output) && losesName(address, output)) {
