@@ -169,6 +169,17 @@ def with_valve(*lines, file=LOOP):
     return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
 
 
+def published_pumps(**channels):
+    """A file with these pumps. The inputs from 200 on run them, in their order."""
+    file = "device FIELD 3\nmacrocycle 100\n"
+    file += "block RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto\n"
+    for start, (tag, channel) in enumerate(channels.items(), 200):
+        file += f"block RUN{start} DI at 0\n CHANNEL = {start}\n MODE_BLK.TARGET = Auto\n"
+        file += f"block {tag} DO at 50\n CHANNEL = {channel}\n MODE_BLK.TARGET = Cas+Auto\n"
+        file += f"link RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D\n"
+    return file
+
+
 class BrokenDownloads(ExampleTest):
     assert_rests = EditTest.assert_rests
 
@@ -504,6 +515,30 @@ class BrokenDownloads(ExampleTest):
             if not has_died:
                 break
         self.assertGreater(writes, 15)
+
+    def test_another_module_takes_no_pump_for_another_wherever_a_download_has_died(self):
+        """It exchanges a pump that runs and one that stands. A latch in the other module tells whether
+        that one has ever seemed to run."""
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        before, after = published_pumps(RUNS=300, STANDS=301), published_pumps(RUNS=301, STANDS=300)
+        watch = "device CONTROL 2\nmacrocycle 100\nblock SEEN FFET at 0\n RESET_IN = Good 0\n MODE_BLK.TARGET = Auto\n"
+        watch += "subscribe SEEN.SET_IN FIELD/STANDS.OUT_D stale 9\n"
+        self.shell("qkrm-rack set 200 on")
+        relay, download_and_die = self.dying_tool()
+        self.download(relay, before)
+        self.shell(f"{control} download -", watch)
+        writes, has_died = 0, True
+        while has_died:
+            has_died = download_and_die(after, writes)
+            for file in (after, before) if writes % 8 == 0 else (before,):
+                self.download(relay, file)
+                time.sleep(1)
+                self.shell(f"{control} download -", watch)
+                self.expect(f"{control} read SEEN.SET_IN", ["... = Good... 0"])
+                seen = self.shell(f"{control} read SEEN.OUT_D.VALUE")
+                self.assertEqual(seen, "SEEN.OUT_D.VALUE = 0\n", f"{writes} writes")
+            writes += 4
+        self.assertGreater(writes, 12)
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms. They run on when another value changes."""

@@ -14,6 +14,14 @@ from examples import ExampleTest, GuideTest, section
 from hse_peer import FMS_PORT, IDENTIFY, SM_PORT, SMK, Host, Peer, address_field, padded
 from module import wait_for
 from plant import example
+from test_broken_downloads import published_pumps
+
+FIELD = "device FIELD 3\nmacrocycle 200\nblock RACK HC\n IO_TYPE_R0 = 8AI\n MODE_BLK.TARGET = Auto\n"
+
+
+def transmitter(tag, channel):
+    settings = f" XD_SCALE = 20 4 1211 2\n L_TYPE = 2\n CHANNEL = {channel}\n MODE_BLK.TARGET = Auto\n"
+    return f"block {tag} AI at {channel}\n{settings}"
 
 
 class Guide(GuideTest):
@@ -149,6 +157,82 @@ class SharedLoop(ExampleTest):
         self.expect(f"qkrm-blocks --module={third.address} read LT.OUT.STATUS", ["... = Good"])
         time.sleep(1)
         self.assertIn("= Bad", self.shell(f"{control} read LIC.IN.STATUS"))
+
+    def test_a_replaced_module_is_heard_when_its_blocks_have_computed(self):
+        """Until then a selector has a good 0. A latch in the other module would keep it."""
+        station = f"qkrm-blocks --module={self.second_module().address}"
+        hill = FIELD + transmitter("LT1", 1) + transmitter("LT2", 2)
+        hill += "block LEVEL SISEL at 60\n SELECT_TYPE = 5\n MODE_BLK.TARGET = Auto\n"
+        hill += "link LT1.OUT LEVEL.IN_1\nlink LT2.OUT LEVEL.IN_2\npublish LEVEL.OUT\n"
+        low = "block LOW FMTH at 60\n EXPRESSION_1 = DO1 = and(AI1 < 40; good(AI1S))\n OP_CMD_FMTH = 1\n"
+        low += " MODE_BLK.TARGET = Auto\nblock PUMP FFET at 90\n RESET_IN = Good 0\n MODE_BLK.TARGET = Auto\n"
+        low += "subscribe LOW.IN_1 FIELD/LEVEL.OUT stale 10\nlink LOW.OUT_D1 PUMP.SET_IN\n"
+        self.shell("qkrm-rack set 1 60%; qkrm-rack set 2 60%")
+        self.shell("qkrm-blocks download -", hill)
+        self.shell(f"{station} download -", "device STATION 2\nmacrocycle 200\n" + low)
+        state = f"{station} read LOW.IN_1 PUMP.OUT_D.VALUE"
+        for options in [], ["--factory-start"]:
+            self.expect(state, ["LOW.IN_1 = Good 60...", "... = 0"])
+            self.module.power_off()
+            self.expect(state, ["LOW.IN_1 = Bad...", "... = 0"])
+            self.module.power_on(*options)
+            self.shell("qkrm-blocks download -", hill)
+        self.expect(state, ["LOW.IN_1 = Good 60...", "... = 0"])
+
+    def test_a_value_goes_by_its_name(self):
+        """The file of the module that subscribes is due when another block has got the name, and only
+        then. Of two pumps, the one at 300 runs."""
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        show = "device CONTROL 2\nmacrocycle 100\nblock SHOW FMTH at 0\n MODE_BLK.TARGET = Auto\n"
+        show += "subscribe SHOW.IN_D1 FIELD/P.OUT_D\nsubscribe SHOW.IN_D2 FIELD/Q.OUT_D\n"
+
+        def behind(first, second):
+            """How many inputs the tool names, and what P and Q are for the other module."""
+            said = self.shell("qkrm-blocks download -", published_pumps(**{first: 300, second: 301}))
+            time.sleep(2)
+            values = self.shell(f"{control} read SHOW.IN_D1 SHOW.IN_D2")
+            return said.count("no longer finds its value here"), *re.findall(r"= (Bad|Good.* \d)", values)
+
+        runs, stands = "Good(0xC0:cascade) 1", "Good(0xC0:cascade) 0"
+        self.shell("qkrm-rack set 200 on")
+        self.shell("qkrm-blocks download -", published_pumps(P=300, Q=301))
+        self.shell(f"{control} download -", show)
+        for names in "P9 Q9", "P Q", "P9 Q9":
+            self.assertEqual(behind(*names.split()), (0, runs, stands))
+        self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
+        self.shell(f"{control} download -", show)
+        self.assertEqual(behind("Q", "P"), (0, stands, runs))
+
+        # Other hosts leave the addresses as they are.
+        self.shell("qkrm-blocks write P.BLOCK.TAG=X Q.BLOCK.TAG=P")
+        self.shell("qkrm-blocks write X.BLOCK.TAG=Q")
+        self.shell(f"{control} download -", show)
+        self.assertEqual(behind("P", "Q"), (0, runs, stands))
+        self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
+
+    def test_a_module_gets_its_file_while_its_publisher_is_silent(self):
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        third = f"qkrm-blocks --module={self.second_module().address}"
+        text, field = example("shared-control.blocks"), example("shared-field.blocks")
+        other = text.replace("GAIN = 2", "GAIN = 3")
+        self.shell("qkrm-rack set 1 60%; qkrm-blocks download examples/shared-field.blocks")
+        self.shell(f"{control} download -", text)
+        self.module.power_off()
+        self.assertIn("TANK is silent: ", self.shell(f"{control} download -", other))
+        self.assertEqual(self.shell(f"{control} read LIC.GAIN"), "LIC.GAIN = 3\n")
+        for line, wrong in {
+            "LIC.IN TANK/": "LIC.IN TNAK/",
+            "TANK/LT.OUT": "TANK/LT2.OUT",
+            "subscribe LIC.IN": "subscribe LIC.FF_VAL",
+        }.items():
+            refused = self.try_shell(f"{control} download -", text.replace(line, wrong))
+            self.assertIn("line 22: no module has the tag T", refused.stderr)
+        self.module.power_on()
+        self.expect(f"{control} read LIC.IN LIC.GAIN", ["LIC.IN = Good 60...", "LIC.GAIN = 3"])
+
+        self.module.power_off()
+        self.shell(f"{third} download -", field.replace("device TANK", "device POND"))
+        self.assertIn("no module has the tag TANK", self.try_shell(f"{control} download -", text).stderr)
 
 
 if __name__ == "__main__":

@@ -144,6 +144,7 @@ private:
         _rewiring.findWires();
         requireEnd();
         _rewiring.requireOrder();
+        _rewiring.endFormerNames();
         makeBlocks();
         _rewiring.findWires();
         _wiring.dropUnused(); // of a download that was broken off

@@ -3,7 +3,6 @@
 #include "download/Formula.h"
 #include "text/Bindings.h"
 #include <APShell/BlockVfd.h>
-#include <Platform/Crc.h>
 #include <blocks/names/Logic.h>
 #include <tools/TextFile.h>
 
@@ -57,22 +56,23 @@ void Rewiring::findWires() {
         {.link = {.service = LinkService::Alert},
          .vcr = vcrOf(hse::VcrKind::LocalReportSource, fdaAddressOf(shell::ALERT_OBJECTS.first))});
     for (Wire& wire : _wires)
-        wire.isLate = _diagram.isOld(inputOf(wire.link)) && !_wiring.has(wire);
+        wire.isLate = !_wiring.has(wire) && (wire.link.service == LinkService::Publisher ||
+                                             _diagram.isOld(inputOf(wire.link)));
     _switchesAtRest = canSwitchAtRest();
 }
 
-/// The address keeps its value for as long as the output is published. A new one follows from
-/// the names of device and output, so that nobody takes another value for that of a deleted
-/// block, or of a device that has had the index before.
+/// The address follows from the names of device and output, so that nobody takes another value for
+/// that of a deleted or renamed block, or of a device that has had the index before. But a renamed
+/// output keeps its own until another block gets the name.
 void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = _diagram.indexOf(output),
                           .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
-    if (address >> 16 != _strategy.deviceIndex) {
-        const std::string name =
-            _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
-        std::uint16_t low = CalculateCrc(name.data(), name.size());
-        while (low == 0 || isTaken(fdaAddressOf(low)))
+    if (address >> 16 != _strategy.deviceIndex || losesName(address, link.localIndex)) {
+        std::uint16_t low =
+            sumOfName(_strategy.tag, _places[output.block].wanted->tag + "." + nameOf(output.item));
+        while (low == 0 || isTaken(fdaAddressOf(low)) ||
+               _ended.contains({fdaAddressOf(low), link.localIndex}))
             ++low;
         address = fdaAddressOf(low);
     }
@@ -80,12 +80,45 @@ void Rewiring::addPublication(int line, const Strategy::End& output) {
         {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
 }
 
+/// Whether other modules could take a published output for another one. They may know it by the
+/// name that it has had until now, and by the one from which its address follows. So neither may go
+/// to another block, and with a third name one of these would be forgotten.
+bool Rewiring::losesName(std::uint32_t fdaAddress, std::uint32_t output) const {
+    const Place& own = *_diagram.placeOf(output);
+    const std::string &former = own.block->tag, &next = own.wanted->tag;
+    const std::string name = _application.nameOf(output);
+    const std::string item = name.substr(std::min(former.size(), name.size()));
+    const auto isOfAddress = [&](const std::string& tag) {
+        return sumOfName(_strategy.tag, tag + item) == static_cast<std::uint16_t>(fdaAddress);
+    };
+    return (next != former && !isOfAddress(former) && !isOfAddress(next)) ||
+           std::ranges::any_of(_places, [&](const Place& place) {
+               const std::string& tag = place.wanted->tag;
+               const bool getsName = !place.block || place.block->tag != tag;
+               return &place != &own && getsName && (tag == former || isOfAddress(tag));
+           });
+}
+
+/// An output of a leaving block may have the address of the one that follows it: subscribers tell
+/// the two by their indexes.
 bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
-    const auto has = [&](const auto& value) { return value.first == fdaAddress; };
+    const auto has = [&](const auto& value) {
+        return value.first == fdaAddress && _diagram.placeOf(value.second);
+    };
     return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
            std::ranges::any_of(_wiring.published(), has) ||
            std::ranges::count(_wires, fdaAddress,
                               [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
+}
+
+/// Comes before any block gets its new name. The tool that completes a broken download could not
+/// tell behind that which names have changed.
+void Rewiring::endFormerNames() {
+    for (const auto& [address, output] : _wiring.published())
+        if (_diagram.isOld(output) && losesName(address, output)) {
+            _ended.emplace(address, output);
+            _wiring.endPublication(output);
+        }
 }
 
 /// The publisher has two addresses: the VCR keeps the one that it has.
@@ -325,7 +358,7 @@ void Rewiring::put(const Wire& wire) {
 void Rewiring::changeBeforeStart() {
     const bool areDiscreteDue = !_schedule.runs() && _switchesAtRest;
     for (const Wire& wire : _wires)
-        if (areDiscreteDue && wire.isLate)
+        if (areDiscreteDue && wire.isLate && inputOf(wire.link) != 0)
             put(wire);
     _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
         const auto isOfRested = [&](const Place& place) {
@@ -401,7 +434,7 @@ void Rewiring::changeSources() {
     std::vector<const Wire*> due;
     for (const Wire& wire : _wires)
         if (const std::uint32_t input = inputOf(wire.link);
-            wire.isLate && !_wiring.has(wire) &&
+            input != 0 && wire.isLate && !_wiring.has(wire) &&
             !(waitingFormulaWith(input) && _wiring.sourceOf(input)))
             due.push_back(&wire);
     _wiring.keepOnly(_wires, _others, [&](const LinkObject& link) {
@@ -438,6 +471,18 @@ void Rewiring::changeSources() {
     _wiring.keepOnly(_wires, _others);
     for (Place& place : _places)
         writeInputs(*place.written);
+    publish();
+}
+
+/// Other modules go by a value as soon as it is published. One that they have not had waits until
+/// its block has computed with all that has changed.
+void Rewiring::publish() {
+    const auto isDue = [this](const Wire& wire) { return wire.isLate && !_wiring.has(wire); };
+    if (std::ranges::any_of(_wires, isDue))
+        _session.pause(2 * _diagram.period());
+    for (const Wire& wire : _wires)
+        if (isDue(wire))
+            put(wire);
 }
 
 } // namespace hsehost

@@ -28,6 +28,9 @@ public:
     void findWires();
     /// Fails when a setting and a link may not change with the same file.
     void requireOrder() const;
+    /// Ends the publications of outputs whose names other blocks get: they come back last, as new
+    /// ones.
+    void endFormerNames();
     void put(const Wire& wire);
 
     /// Gives the waiting formulas their lines. While all blocks stand still, those that need a
@@ -35,12 +38,14 @@ public:
     void changeFormulas();
     /// Changes the links that have to change before the next schedule runs.
     void changeBeforeStart();
-    /// Changes all others, when the new blocks have their first values.
+    /// Changes all others, when the new blocks have their first values, and publishes what other
+    /// modules have not had.
     void changeSources();
 
 private:
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
     void addPublication(int line, const Strategy::End& output);
+    bool losesName(std::uint32_t fdaAddress, std::uint32_t output) const;
     bool isTaken(std::uint32_t fdaAddress) const;
     void addSubscription(const Strategy::Subscription& subscription, const Source& source);
 
@@ -59,6 +64,7 @@ private:
     bool isCounted(std::uint32_t input) const;
     int lossBy(const Wire& wire, const std::vector<const Wire*>& due, bool areCounted) const;
     void putOneByOne(std::vector<const Wire*>& due);
+    void publish();
 
     Session& _session;
     const Application& _application;
@@ -72,6 +78,7 @@ private:
     const std::vector<Source>& _sources; ///< of the strategy's subscriptions
     const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
     bool _switchesAtRest = false;        ///< as `findWires` has found it
+    Published _ended; ///< of outputs that had other names; nobody may take the next ones for these
 };
 
 } // namespace hsehost

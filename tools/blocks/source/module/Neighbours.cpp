@@ -1,10 +1,62 @@
 #include "module/Neighbours.h"
 
+#include <Platform/Crc.h>
 #include <tools/TextFile.h>
 
 namespace hsehost {
 
 using tools::forLine;
+
+namespace {
+
+/// What inputs of a module await from modules that are silent, by the input's name and the sum of
+/// the value's.
+using Awaited = std::map<std::pair<std::string, std::uint16_t>, Source>;
+
+/// Where another module has got the index, the value will not come back.
+Awaited awaitedFromSilent(const Address& module) {
+    const Device device = identify(module);
+    if (device.tag().empty()) // it takes no session, and has lost its sources
+        return {};
+    const std::vector<Device> all = findDevices(module);
+    Session session(device);
+    const Application subscriber(session);
+    Awaited awaited;
+    for (const auto& [place, link] : subscriber.readLinks()) {
+        if (link.service != LinkService::Subscriber)
+            continue;
+        const hse::SHseVcrEntry vcr = subscriber.carrierOf(link);
+        const auto publisher = std::bit_cast<Address>(vcr.RemoteAddress.ipv4);
+        const auto hasIndex = [&](const Device& other) {
+            return other.identity.deviceIndex == vcr.FdaAddress >> 16;
+        };
+        if (std::ranges::none_of(all, hasIndex))
+            awaited[{subscriber.nameOf(link.localIndex),
+                     static_cast<std::uint16_t>(vcr.FdaAddress)}] = {
+                {publisher, publisher}, vcr.FdaAddress, link.remoteIndex};
+    }
+    return awaited;
+}
+
+/// While a module is silent, an input keeps its source if that has the name of the line.
+Source presentSource(const Strategy& strategy, const Strategy::Subscription& wanted,
+                     const Awaited& awaited) {
+    const std::string input =
+        strategy.blocks[wanted.input.block].tag + "." + nameOf(wanted.input.item);
+    const auto source = awaited.find({input, sumOfName(wanted.device, wanted.output)});
+    if (source == awaited.end())
+        throw Failure("no module has the tag " + wanted.device +
+                      ": download its file first, or this one without the lines that subscribe "
+                      "to it");
+    return source->second;
+}
+
+} // namespace
+
+std::uint16_t sumOfName(const std::string& device, const std::string& output) {
+    const std::string name = device + "/" + output;
+    return CalculateCrc(name.data(), name.size());
+}
 
 std::array<Address, 2> addressesOf(const Device& device, Session& session) {
     const auto both =
@@ -21,12 +73,20 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
     for (std::size_t i = 0; i < sources.size(); ++i)
         byDevice[strategy.subscriptions[i].device].push_back(i);
     for (const auto& [tag, numbers] : byDevice) {
-        const int line = strategy.subscriptions[numbers.front()].line;
-        const Device device = forLine(line, [&] { return findOther(module, tag); });
-        Session session(device);
+        const std::optional<Device> device = findOther(module, tag);
+        if (!device) {
+            const Awaited awaited = awaitedFromSilent(module);
+            for (const std::size_t i : numbers)
+                sources[i] = forLine(strategy.subscriptions[i].line, [&] {
+                    return presentSource(strategy, strategy.subscriptions[i], awaited);
+                });
+            tell(tag + " is silent: what subscribes to it keeps its source");
+            continue;
+        }
+        Session session(*device);
         const Application publisher(session);
         const auto links = publisher.readLinks();
-        const auto addresses = addressesOf(device, session);
+        const auto addresses = addressesOf(*device, session);
         for (const std::size_t i : numbers)
             forLine(strategy.subscriptions[i].line, [&] {
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];

@@ -16,7 +16,12 @@ struct Source {
 /// Both addresses of a module, the one by which it was found first.
 std::array<Address, 2> addressesOf(const Device& device, Session& session);
 
-/// Where the strategy's subscriptions find their values. Asks the publishers, each of them once.
+/// The lower half of a published value's FDA address, unless the output has been renamed or another
+/// one has that address.
+std::uint16_t sumOfName(const std::string& device, const std::string& output);
+
+/// Where the strategy's subscriptions find their values. Asks the publishers, each of them once. An
+/// input whose publisher is silent keeps its source.
 std::vector<Source> findSources(const Address& module, const Strategy& strategy);
 
 /// Lets a module hear the publishers by both of their addresses. It may have to hear others too.

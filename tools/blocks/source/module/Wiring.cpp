@@ -120,11 +120,11 @@ hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
 }
 
 bool Wiring::has(const Wire& wire) const {
-    const LinkObject* const present = sourceOf(inputOf(wire.link));
+    const auto* const present = presentFor(wire.link);
     const hse::SHseVcrEntry vcr = carrierOf(wire.link); // an empty one within the module
-    return present && present->localIndex == wire.link.localIndex &&
-           present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
-           vcr.RemoteAddress == wire.vcr.RemoteAddress;
+    return present && present->second.localIndex == wire.link.localIndex &&
+           present->second.remoteIndex == wire.link.remoteIndex &&
+           vcr.FdaAddress == wire.vcr.FdaAddress && vcr.RemoteAddress == wire.vcr.RemoteAddress;
 }
 
 Published Wiring::published() const {
@@ -287,13 +287,19 @@ void Wiring::put(const Wire& wire) {
     change(_links, *index, link);
 }
 
+void Wiring::endPublication(std::uint32_t output) {
+    const LinkObject link{.localIndex = output, .service = LinkService::Publisher};
+    if (const auto* const present = presentFor(link))
+        change(_links, present->first, {});
+}
+
 void Wiring::makeRoom(const std::vector<Wire>& wires) {
     std::size_t links = 0, vcrs = 0;
     for (const Wire& wire : wires) {
         if (!wire.isLate)
             continue;
         const bool isRemote = wire.vcr.VcrType != hse::VcrKind::Unconfigured;
-        links += !sourceOf(inputOf(wire.link));
+        links += !presentFor(wire.link);
         vcrs += isRemote && carrierOf(wire.link).VcrType == hse::VcrKind::Unconfigured;
         if (isRemote)
             sessionFor(wire.vcr.VcrType);

@@ -18,9 +18,9 @@ struct Wire {
     int line = 0; ///< of the file; 0 for what every module has
     LinkObject link;
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
-    /// Comes when there is no way back any more: it gives a running block another source, or a new
-    /// one, which has a first value there until then. One field has both reasons, as the second is
-    /// found by means of the first.
+    /// Comes when there is no way back any more: it publishes what other modules have not had, or
+    /// it gives a running block another source, or a new one, which has a first value there until
+    /// then. One field has both of these reasons, as the second is found by means of the first.
     bool isLate = false;
 };
 
@@ -93,6 +93,7 @@ public:
             return true;
         });
     void put(const Wire& wire);
+    void endPublication(std::uint32_t output);
     /// Fails unless there is room for all late wires.
     void makeRoom(const std::vector<Wire>& wires);
     /// Removes the links and the notes of a block. The module would give them to the next one in

@@ -76,18 +76,14 @@ std::vector<Device> findDevices(const Address& near) {
     return devices;
 }
 
-Device findOther(const Address& module, const std::string& tag) {
+std::optional<Device> findOther(const Address& module, const std::string& tag) {
     std::optional<Device> found;
     askAll(module, 3, [&](const Device& device) {
         if (device.address != module && device.tag() == tag && !isStandby(device))
             found = device;
         return found.has_value();
     });
-    if (!found)
-        throw Failure("no module has the tag " + tag +
-                      ": download its file first, or this one without the lines that subscribe "
-                      "to it");
-    return *found;
+    return found;
 }
 
 void clearAssignment(const Device& device) {

@@ -18,7 +18,7 @@ Device identify(const Address& module);
 std::vector<Device> findDevices(const Address& near);
 /// Another module in the network, by its tag; the given one may have it by mistake. Of a pair it is
 /// the one that acts.
-Device findOther(const Address& module, const std::string& tag);
+std::optional<Device> findOther(const Address& module, const std::string& tag);
 
 inline bool isStandby(const Device& device) {
     return device.identity.redundancyState == hse::D3_SECONDARY;
