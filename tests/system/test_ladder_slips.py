@@ -210,15 +210,15 @@ class Plant(ExampleTest):
         self.assertIn("so they are off: 305\n", told)
 
     def test_an_older_version_tells_which_changed_settings_it_takes(self):
-        """LS2 has its line's value, and LS3, which has no line, is there again with the next version."""
+        """LS2 has its line's value, and LS3, which has no line, is there again with the next version. A bool
+        that is on goes off, also if its line has put it on."""
         older = "project P\nFS4 = 2\ntag LIMIT FS4\n_END\n"
-        newer = older + "LS1 = 5000\nLS2 = 7\ntag SPEED LS3\nB10300 = 1\nB10301 = 0\n"
+        newer = older + "LS1 = 5000\nLS2 = 7\ntag SPEED LS3\nB10300 = 1\nB10301 = 0\nB10302 = 1\n"
         self.shell("qkrm-ladder download -", newer)
         self.shell("qkrm-ladder write LS1=9000 LS3=5 B10300=0 FS4=3")
         told = self.shell("qkrm-ladder download -", older).splitlines()
-        self.assertEqual(
-            told[:-1], ["The project no longer uses these, and their values are lost: LS1=9000 B10300=0"]
-        )
+        self.assertEqual(len(told), 2)
+        self.assertIn("their values are lost: LS1=9000 B10300=0 B10302=1", told[0])
         self.assertEqual(len(self.shell("qkrm-ladder download -", newer).splitlines()), 1)
         rows = ["LS1 = 5000", "LS2 = 7", "LS3 = 5", "B10300 = 1", "FS4 = 3"]
         self.assertEqual(self.shell("qkrm-ladder read LS1 LS2 LS3 B10300 FS4").splitlines(), rows)

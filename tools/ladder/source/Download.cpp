@@ -200,8 +200,9 @@ void addValues(Changes& changes, Link& link, const Project& before, Values value
                           textOf(*variable.area, values.at(variable)));
 }
 
-/// Times and counts that the project does not name any more, and values that are not those with
-/// which they began. A setting that began without a line stays in the module.
+/// Times and counts that the project does not name any more, settings that have not their line's
+/// value, and bools that are on or have begun so. A setting that began without a line stays in the
+/// module.
 void addLosses(Changes& changes, Link& link, const Project& before, const Project& project) {
     std::string lost;
     for (const auto& [kind, name] :
@@ -210,12 +211,23 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
             for (const std::uint16_t index : used->second)
                 if (!project.uses(kind, index))
                     lost += std::string(" ") + name + std::to_string(index);
-    Values values = before.values;
-    for (std::uint16_t index = B.first; index < B.end; ++index)
-        values.emplace(Variable{&B, index}, 0);
-    std::erase_if(values, [&](const auto& value) { return project.uses(value.first); });
-    for (const auto& [variable, present] : readOthers(link, values))
+    const auto lose = [&lost](const Variable& variable, std::uint32_t present) {
         lost += " " + textOf(variable) + "=" + textOf(*variable.area, present);
+    };
+    Values values = before.values;
+    std::erase_if(values, [&](const auto& value) {
+        return value.first.area == &B || project.uses(value.first);
+    });
+    for (const auto& [variable, present] : readOthers(link, values))
+        lose(variable, present);
+    const std::vector<std::uint32_t> bools = readAll(link, B);
+    for (std::size_t i = 0; i < bools.size(); ++i) {
+        const Variable variable{&B, static_cast<std::uint16_t>(B.first + i)};
+        const auto line = before.values.find(variable);
+        const bool beganOn = line != before.values.end() && line->second;
+        if ((bools[i] || beganOn) && !project.uses(variable))
+            lose(variable, bools[i]);
+    }
     if (!lost.empty())
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
