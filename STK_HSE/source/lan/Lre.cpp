@@ -134,6 +134,10 @@ bool CLre::isHealthy(Interface interface) const {
     return HrdwGetEthernetPortLinkStatus(interface) && !_status.isCutOff(interface);
 }
 
+bool CLre::isDetour(Interface interface) const {
+    return sNonVolSmkAttribs.dup_detection_state == 0 && _status.isDetour(interface);
+}
+
 void CLre::sendDiagnostics() {
     const SLanInformation settings = information();
     _status.judge(settings.maxSeqNumDiff, settings.agingTime);

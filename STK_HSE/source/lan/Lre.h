@@ -39,7 +39,9 @@ public:
     void partnerHasAnswered();
 
     bool isHealthy(Interface interface) const;
-    bool isDetour(Interface interface) const { return _status.isDetour(interface); }
+    /// Whether publications have to leave there, too. While another device has the index or the
+    /// tag, its subscribers would take them for its own.
+    bool isDetour(Interface interface) const;
 
     void ConveyDownward(Message message) override;
     void ProcessDownward(Message message) override;

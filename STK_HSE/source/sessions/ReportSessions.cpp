@@ -145,6 +145,7 @@ void CReportSinkSession::ConveyDownward(Message message) {
         }
         copy->assign(message->pdu());
         copy->peer = message->peer;
+        copy->interface = message->interface;
         vcr.ConveyDownward(std::move(copy));
         if (tracked)
             ++numOfInfoRepSentToHseVcr;

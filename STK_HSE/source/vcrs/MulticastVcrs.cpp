@@ -10,6 +10,9 @@ namespace hse {
 namespace {
 
 constexpr std::uint32_t DEFAULT_SUBSCRIPTION_TIMEOUT = 5000; ///< ms, when no link names the VCR
+/// By so many numbers a publication may be late. One that is further behind is of a publisher that
+/// has started again, or of its partner.
+constexpr std::uint32_t MOST_LATE = 10'000;
 
 HSE_COUNTER(numOfErrorsOnGettiingSubscriptionTimeout);
 HSE_KEPT_COUNTER(numOfInfoRepReceivedAtHseVcr);
@@ -94,9 +97,17 @@ bool CHseLocalSubscriberVcr::Validate(const CMessage& message) const {
            0;
 }
 
+bool CHseLocalSubscriberVcr::isOvertaken(const CMessage& message) const {
+    return _supervision.running() && message.interface != _cameIn &&
+           (message.header.options & WITH_MESSAGE_NUMBER) != 0 &&
+           _number - message.trailer.messageNumber < MOST_LATE;
+}
+
 void CHseLocalSubscriberVcr::ConveyDownward(Message message) {
-    if (!Validate(*message))
+    if (!Validate(*message) || isOvertaken(*message))
         return;
+    _cameIn = message->interface;
+    _number = message->trailer.messageNumber;
     if (_supervision.running())
         _supervision.noteActivity();
     else

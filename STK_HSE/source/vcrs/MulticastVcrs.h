@@ -97,11 +97,15 @@ private:
 
     /// Whether the message comes from the subnet of the publisher.
     bool Validate(const CMessage& message) const;
+    /// Whether the other network has brought it already, or a newer one.
+    bool isOvertaken(const CMessage& message) const;
     std::uint32_t GetSubscriptionTimeout() const;
     void CreateSubscriptionTimer(std::uint32_t timeout);
     void SubscriptionTimerExpiration();
 
-    std::uint32_t _timeout = 0; ///< ms; 0 until the first publication
+    std::uint32_t _timeout = 0;   ///< ms; 0 until the first publication
+    Interface _cameIn = ITF_NONE; ///< where the last publication did
+    std::uint32_t _number = 0;    ///< of that
     Supervision _supervision{1, [this] { SubscriptionTimerExpiration(); }};
 };
 

@@ -170,6 +170,9 @@ TEST_F(LanRedundancyTest, PublicationsAlsoReachADeviceThatHasLostOneNetwork) {
     expect("while it is off", a);
     hear(8, b, b, off);
     expect("while nobody is on A", b);
+    host.send(diagnostics(7, ITF_B, 1), everybody);
+    hear(8, b, both, a);
+    expect("while a device with its index may have subscribers there", a);
 }
 
 TEST_F(LanRedundancyTest, OnlyAChangeMakesItForgetWhichNetworkIsDead) {

@@ -12,11 +12,11 @@ FmsHost::FmsHost(Socket::Type type) : _type(type) {
     address = {ownAddress(2), socket.local().port};
 }
 
-void FmsHost::sendRaw(Bytes datagram, std::uint16_t port) {
+void FmsHost::sendRaw(Bytes datagram, std::uint16_t port, Interface to) {
     if (_type == Socket::Stream)
         socket.send(datagram.data(), datagram.size());
     else
-        socket.sendto(datagram.data(), datagram.size(), addressOf({ownAddress(0), port}));
+        socket.sendto(datagram.data(), datagram.size(), addressOf({ownAddress(to), port}));
 }
 
 void FmsHost::send(std::uint16_t service, std::uint32_t fdaAddress, Bytes params,

@@ -18,7 +18,7 @@ class FmsHost {
 public:
     explicit FmsHost(Socket::Type type = Socket::Datagram);
 
-    void sendRaw(Bytes datagram, std::uint16_t port = FMS_PORT);
+    void sendRaw(Bytes datagram, std::uint16_t port = FMS_PORT, Interface to = ITF_A);
     void send(std::uint16_t service, std::uint32_t fdaAddress, Bytes params = {},
               std::uint8_t options = WITH_INVOKE_ID);
     /// The next datagram in hex; empty when none comes in time.

@@ -181,6 +181,27 @@ TEST_F(SubscriberTest, ItHearsThePublishersSubnetOnly) {
     EXPECT_EQ(deliver().size(), 1u);
 }
 
+TEST_F(SubscriberTest, TheSlowerNetworkBringsNothingAgain) {
+    const auto takes = [&](Interface interface, std::uint32_t number) {
+        std::vector<std::uint8_t> datagram = hex(report(FDA_ADDRESS));
+        std::ranges::copy(bytesOf(be32{number}), datagram.end() - sizeof number);
+        one.sendRaw(datagram, PORT, interface);
+        RTOS_Sleep(1);
+        return !std::exchange(shell.reports, {}).empty();
+    };
+    EXPECT_TRUE(takes(ITF_A, 50000));
+    EXPECT_FALSE(takes(ITF_B, 50000));
+    EXPECT_FALSE(takes(ITF_B, 49999));
+    EXPECT_TRUE(takes(ITF_B, 50001)) << "A has lost it";
+    EXPECT_FALSE(takes(ITF_A, 50001));
+    EXPECT_TRUE(takes(ITF_A, 50002));
+    EXPECT_TRUE(takes(ITF_B, 7)) << "the publisher's partner has taken over, and sends by B";
+    EXPECT_TRUE(takes(ITF_B, 1)) << "it has started again";
+    EXPECT_TRUE(takes(ITF_A, 50003));
+    RTOS_Sleep(10'000);
+    EXPECT_TRUE(takes(ITF_B, 50003)) << "what comes late is all that there is";
+}
+
 TEST_F(SubscriberTest, ItFollowsItsSession) {
     ASSERT_EQ(write(SESSION, sessionEntry(SessionKind::Subscriber, {ownAddress(0), PORT})), "ok");
     EXPECT_EQ(deliver().size(), 1u);
