@@ -80,7 +80,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
                 sources[i] = forLine(strategy.subscriptions[i].line, [&] {
                     return presentSource(strategy, strategy.subscriptions[i], awaited);
                 });
-            tell(tag + " is silent: what subscribes to it keeps its source");
+            tell(tag + " is silent: the inputs that subscribe to it keep their sources");
             continue;
         }
         Session session(*device);
