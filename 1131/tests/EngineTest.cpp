@@ -302,7 +302,7 @@ TEST_F(EngineTest, ADownloadWithoutAProgramFindsTheBlocksNewInputsForAPartner) {
         nvol1131.FS[index] = 80;
         pLadder->results().keep();
         nvol1131.FS[index] = 60;
-        pLadder->results().take();
+        pLadder->results().take(true);
         EXPECT_EQ(nvol1131.FS[index], 80);
     }
 }

@@ -58,11 +58,13 @@ public:
     std::uint16_t firstBool() const { return _firstBool; }
     std::uint16_t endOfBools(bool withInputs) const;
 
-    void keep() const;   ///< in their bools, as they are now
-    void take() const;   ///< from there
-    void forget() const; ///< and those of versions before, which a STANDBY still has
+    void keep() const;                ///< in their bools, as they are now
+    void take(bool withInputs) const; ///< from there
+    void forget() const;              ///< and those of versions before, which a STANDBY still has
 
 private:
+    std::size_t count(bool withInputs) const { return withInputs ? _count : _ofProgram; }
+
     static constexpr std::size_t BOOLS = 4; ///< that each takes
     static constexpr std::size_t MOST = (END_OF_TEMPORARY_BOOLS - FIRST_TEMPORARY_BOOL) / BOOLS;
 

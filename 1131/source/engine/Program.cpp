@@ -247,7 +247,7 @@ void Results::find(std::span<const be16> program, std::uint16_t first, std::size
 }
 
 std::uint16_t Results::endOfBools(bool withInputs) const {
-    return static_cast<std::uint16_t>(_firstBool + (withInputs ? _count : _ofProgram) * BOOLS);
+    return static_cast<std::uint16_t>(_firstBool + count(withInputs) * BOOLS);
 }
 
 void Results::keep() const {
@@ -255,8 +255,8 @@ void Results::keep() const {
         std::memcpy(&nvol1131.B[_firstBool + i * BOOLS], _values[i], BOOLS);
 }
 
-void Results::take() const {
-    for (std::size_t i = 0; i < _count; ++i)
+void Results::take(bool withInputs) const {
+    for (std::size_t i = 0; i < count(withInputs); ++i)
         std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
 }
 

@@ -191,7 +191,7 @@ TEST(Program, ResultsThatAStandbysMovesGetWrongAreKept) {
         nvol1131.FS[20] = nvol1131.FS[21] = nvol1131.FS[22] = 0;
         nvol1131.LS[5] = 0;
         program.ladder().Execute_MOV_opcode();
-        program.ladder().results().take();
+        program.ladder().results().take(true);
         const int kept = (room - EDGE) / 4;
         EXPECT_EQ(nvol1131.FS[20], kept > 0 ? 100 : 4);
         EXPECT_EQ(nvol1131.FS[21], kept > 1 ? 6 : 4);
@@ -225,7 +225,7 @@ TEST(Program, InputsOfTheBlockTravelInTheRoomThatTheResultsLeave) {
         program.ladder().results().keep();
         nvol1131.FS.fill(0);
         nvol1131.LS.fill(0);
-        program.ladder().results().take();
+        program.ladder().results().take(true);
         std::string names;
         for (int i = 0; i < 100; ++i) {
             names += nvol1131.FS[i] != 0 ? "FS" + std::to_string(i) + " " : "";

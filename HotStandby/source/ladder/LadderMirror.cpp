@@ -295,7 +295,7 @@ void applyDynamicData() {
     if (nvol1131.sVar1131.ulRun)
         pLadder->Execute_MOV_opcode();
     if (resultsHaveCome)
-        pLadder->results().take();
+        pLadder->results().take(partner.status.mirrorsBlockInputs);
     redoRecentWrites();
 }
 

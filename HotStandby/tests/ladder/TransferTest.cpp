@@ -344,12 +344,16 @@ TEST_F(TransferTest, WhatThe1131BlockMeasuresTravelsToAPartnerThatTakesIt) {
     }
     RedGoToStateSyncActive();
     RedGoToStateSyncStandby();
-    nvol1131.FS[LEVEL] = 80;
-    const Image image = imageOf(RED_1131_DYNAMIC);
-    nvol1131.FS[LEVEL] = 60;
-    sendImage(image, RED_1131_DYNAMIC);
-    RTOS_Sleep(SCAN);
-    EXPECT_EQ(nvol1131.FS[LEVEL], 80);
+    for (const std::uint8_t sends : {RED_FALSE, RED_TRUE}) {
+        partner.status.mirrorsBlockInputs = sends;
+        partner.tell(DIAG_STATUS);
+        nvol1131.FS[LEVEL] = 80;
+        const Image image = imageOf(RED_1131_DYNAMIC);
+        nvol1131.FS[LEVEL] = 60;
+        sendImage(image, RED_1131_DYNAMIC);
+        RTOS_Sleep(SCAN);
+        EXPECT_EQ(nvol1131.FS[LEVEL], sends ? 80 : 60) << "the room may be there from before";
+    }
 }
 
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
