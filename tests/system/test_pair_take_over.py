@@ -112,7 +112,8 @@ class TakeOver(PlantTest):
     def test_downloads_reach_the_standby_by_themselves(self):
         for line, text in {
             "qkrm-blocks download -": example("level.blocks") + "block SPARE SARTH at 80\n",
-            "qkrm-ladder download -; qkrm-ladder run": "project MOTOR\noutputs 30\nLDFF 0\nSTC 307\n_END\n",
+            "qkrm-ladder download -; qkrm-ladder run": "project MOTOR\noutputs 30\nmodbus holding 0 LS10\n"
+            "LDFF 0\nSTC 307\n_END\n",
         }.items():
             before = len(history(self.second))
             self.shell(line, text)

@@ -197,7 +197,7 @@ class SharedLoop(ExampleTest):
         self.shell("qkrm-rack set 200 on")
         self.shell("qkrm-blocks download -", published_pumps(P=300, Q=301))
         self.shell(f"{control} download -", show)
-        for names in "P9 Q9", "P Q", "P9 Q9":
+        for names in "P9 Q9", "P8 Q8", "P Q", "P9 Q9":
             self.assertEqual(behind(*names.split()), (0, runs, stands))
         self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
         self.shell(f"{control} download -", show)
@@ -209,6 +209,16 @@ class SharedLoop(ExampleTest):
         self.shell(f"{control} download -", show)
         self.assertEqual(behind("P", "Q"), (0, runs, stands))
         self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
+
+    def test_a_new_value_in_the_place_of_one_that_was_renamed_is_named(self):
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        show = "device CONTROL 2\nmacrocycle 100\nblock SHOW FMTH at 0\nsubscribe SHOW.IN_D1 FIELD/OLD.OUT_D\n"
+        for pumps in {"P": 300}, {"OLD": 300}:
+            self.shell("qkrm-blocks download -", published_pumps(**pumps))
+        self.shell(f"{control} download -", show)
+        for pumps in {"Q": 301}, {"Q": 301, "P": 302}:
+            said = self.shell("qkrm-blocks download -", published_pumps(**pumps))
+            self.assertIn("CONTROL/SHOW.IN_D1 no longer finds its value here", said)
 
     def test_a_module_gets_its_file_while_its_publisher_is_silent(self):
         control = f"qkrm-blocks --module={self.second_module().address}"
@@ -230,7 +240,12 @@ class SharedLoop(ExampleTest):
         self.module.power_on()
         self.expect(f"{control} read LIC.IN LIC.GAIN", ["LIC.IN = Good 60...", "LIC.GAIN = 3"])
 
+        renamed = text.replace("TANK/LT.", "TANK/LEVEL.")
+        self.shell("qkrm-blocks download -", re.sub(r"\bLT\b", "LEVEL", field))
+        self.shell(f"{control} download -", renamed)
         self.module.power_off()
+        self.assertIn("TANK is silent: ", self.shell(f"{control} download -", renamed))
+        self.assertIn("no module has the tag TANK", self.try_shell(f"{control} download -", text).stderr)
         self.shell(f"{third} download -", field.replace("device TANK", "device POND"))
         self.assertIn("no module has the tag TANK", self.try_shell(f"{control} download -", text).stderr)
 

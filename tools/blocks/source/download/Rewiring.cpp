@@ -80,30 +80,28 @@ void Rewiring::addPublication(int line, const Strategy::End& output) {
         {.line = line, .link = link, .vcr = vcrOf(hse::VcrKind::LocalPublisher, address)});
 }
 
-/// Whether other modules could take a published output for another one. They may know it by the
-/// name that it has had until now, and by the one from which its address follows. So neither may go
-/// to another block, and with a third name one of these would be forgotten.
+/// Whether another block gets the name by which other modules may know a published output: the one
+/// that it has had until now, or the one from which its address follows.
 bool Rewiring::losesName(std::uint32_t fdaAddress, std::uint32_t output) const {
     const Place& own = *_diagram.placeOf(output);
-    const std::string &former = own.block->tag, &next = own.wanted->tag;
+    const std::string& former = own.block->tag;
     const std::string name = _application.nameOf(output);
     const std::string item = name.substr(std::min(former.size(), name.size()));
-    const auto isOfAddress = [&](const std::string& tag) {
-        return sumOfName(_strategy.tag, tag + item) == static_cast<std::uint16_t>(fdaAddress);
-    };
-    return (next != former && !isOfAddress(former) && !isOfAddress(next)) ||
-           std::ranges::any_of(_places, [&](const Place& place) {
-               const std::string& tag = place.wanted->tag;
-               const bool getsName = !place.block || place.block->tag != tag;
-               return &place != &own && getsName && (tag == former || isOfAddress(tag));
-           });
+    return std::ranges::any_of(_places, [&](const Place& place) {
+        const std::string& tag = place.wanted->tag;
+        const bool getsName = !place.block || place.block->tag != tag;
+        return &place != &own && getsName &&
+               (tag == former ||
+                sumOfName(_strategy.tag, tag + item) == static_cast<std::uint16_t>(fdaAddress));
+    });
 }
 
 /// An output of a leaving block may have the address of the one that follows it: subscribers tell
 /// the two by their indexes.
 bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
     const auto has = [&](const auto& value) {
-        return value.first == fdaAddress && _diagram.placeOf(value.second);
+        const auto [address, output] = value.first;
+        return address == fdaAddress && _diagram.placeOf(output);
     };
     return fdaAddress == fdaAddressOf(shell::ALERT_OBJECTS.first) ||
            std::ranges::any_of(_wiring.published(), has) ||
@@ -114,9 +112,10 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
 /// Comes before any block gets its new name. The tool that completes a broken download could not
 /// tell behind that which names have changed.
 void Rewiring::endFormerNames() {
-    for (const auto& [address, output] : _wiring.published())
-        if (_diagram.isOld(output) && losesName(address, output)) {
-            _ended.emplace(address, output);
+    for (const auto& [value, name] : _wiring.published())
+        if (const auto [address, output] = value;
+            _diagram.isOld(output) && losesName(address, output)) {
+            _ended.insert(value);
             _wiring.endPublication(output);
         }
 }
@@ -126,7 +125,8 @@ void Rewiring::addSubscription(const Strategy::Subscription& subscription, const
     const LinkObject link{.localIndex = _diagram.indexOf(subscription.input),
                           .remoteIndex = source.index,
                           .service = LinkService::Subscriber,
-                          .staleCountLimit = subscription.staleLimit};
+                          .staleCountLimit = subscription.staleLimit,
+                          .reserved = sumOfName(subscription.device, subscription.output)};
     hse::SHseVcrEntry vcr = vcrOf(hse::VcrKind::LocalSubscriber, source.fdaAddress);
     const hse::IpField present = _wiring.carrierOf(link).RemoteAddress;
     vcr.RemoteAddress = fieldOf(source.addresses[present == fieldOf(source.addresses[1]) ? 1 : 0]);

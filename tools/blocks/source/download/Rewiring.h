@@ -78,7 +78,8 @@ private:
     const std::vector<Source>& _sources; ///< of the strategy's subscriptions
     const std::vector<Block>& _others;   ///< the module's other blocks, which have to go
     bool _switchesAtRest = false;        ///< as `findWires` has found it
-    Published _ended; ///< of outputs that had other names; nobody may take the next ones for these
+    /// The addresses of outputs that had other names: nobody may take the next ones for these.
+    std::set<std::pair<std::uint32_t, std::uint32_t>> _ended;
 };
 
 } // namespace hsehost

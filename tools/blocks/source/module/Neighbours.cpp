@@ -9,8 +9,8 @@ using tools::forLine;
 
 namespace {
 
-/// What inputs of a module await from modules that are silent, by the input's name and the sum of
-/// the value's.
+/// What inputs of a module await from modules that are silent, by the names of the input and, as a
+/// sum, of the value.
 using Awaited = std::map<std::pair<std::string, std::uint16_t>, Source>;
 
 /// Where another module has got the index, the value will not come back.
@@ -31,14 +31,13 @@ Awaited awaitedFromSilent(const Address& module) {
             return other.identity.deviceIndex == vcr.FdaAddress >> 16;
         };
         if (std::ranges::none_of(all, hasIndex))
-            awaited[{subscriber.nameOf(link.localIndex),
-                     static_cast<std::uint16_t>(vcr.FdaAddress)}] = {
+            awaited[{subscriber.nameOf(link.localIndex), link.reserved}] = {
                 {publisher, publisher}, vcr.FdaAddress, link.remoteIndex};
     }
     return awaited;
 }
 
-/// While a module is silent, an input keeps its source if that has the name of the line.
+/// While a module is silent, an input keeps its source if the last file has named the same value.
 Source presentSource(const Strategy& strategy, const Strategy::Subscription& wanted,
                      const Awaited& awaited) {
     const std::string input =
@@ -138,10 +137,18 @@ void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::ui
                     const auto hasAwaited = [awaited](const Device& one) {
                         return one.identity.deviceIndex == awaited;
                     };
+                    const auto isNamed = [&](const Published::value_type& one) {
+                        return sumOfName(device.tag(), one.second) == link.reserved;
+                    };
+                    const auto here = now.find(value);
+                    // Unless it has only been renamed, it is another value.
+                    const bool isOther =
+                        here != now.end() && link.reserved != 0 && !isNamed(*here) &&
+                        (!before.contains(value) || std::ranges::any_of(now, isNamed));
                     const bool wasHere = awaited == deviceIndex || before.contains(value) ||
                                          (vcr.RemoteAddress == fieldOf(device.address) &&
                                           std::ranges::none_of(all, hasAwaited));
-                    if (wasHere && !now.contains(value))
+                    if (isOther || (wasHere && here == now.end()))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +
                              " no longer finds its value here: download the file of " +
                              other.tag() + " again");

@@ -131,7 +131,8 @@ Published Wiring::published() const {
     Published values;
     for (const auto& [index, link] : _links)
         if (link.service == LinkService::Publisher)
-            values.emplace(carrierOf(link).FdaAddress, link.localIndex);
+            values[{carrierOf(link).FdaAddress, link.localIndex}] =
+                _application.nameOf(link.localIndex);
     return values;
 }
 
@@ -272,6 +273,7 @@ std::uint32_t Wiring::sessionFor(hse::VcrKind vcrKind) {
 
 void Wiring::put(const Wire& wire) {
     const auto* const present = presentFor(wire.link);
+    const bool hasSource = has(wire);
     LinkObject link = wire.link;
     if (hse::SHseVcrEntry vcr = wire.vcr; vcr.VcrType != hse::VcrKind::Unconfigured) {
         vcr.RelatedSession = sessionFor(vcr.VcrType);
@@ -279,7 +281,7 @@ void Wiring::put(const Wire& wire) {
     }
     if (present && sameBytes(present->second, link))
         return;
-    if (const std::uint32_t input = inputOf(link); present && input != 0)
+    if (const std::uint32_t input = inputOf(link); present && input != 0 && !hasSource)
         tell(_application.nameOf(input) + " gets another source");
     const auto index = findObject(link);
     if (!index)

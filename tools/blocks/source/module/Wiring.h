@@ -24,8 +24,8 @@ struct Wire {
     bool isLate = false;
 };
 
-/// The FDA addresses of values for other modules, each with the output's index.
-using Published = std::set<std::pair<std::uint32_t, std::uint32_t>>;
+/// The names of the outputs that other modules get, by the FDA address and the output's index.
+using Published = std::map<std::pair<std::uint32_t, std::uint32_t>, std::string>;
 
 /// OD index of the input that the link feeds, or 0.
 std::uint32_t inputOf(const LinkObject& link);
