@@ -195,21 +195,21 @@ std::optional<std::size_t> localGroup(std::uint16_t code) {
 }
 
 void Results::find(std::span<const be16> program, std::uint16_t first, std::size_t end) {
-    constexpr std::size_t VALUES = 4 * NUM_VALUES;
+    constexpr std::size_t NONE = 4 * NUM_VALUES; // the place of what is no value
     // Uses are those by instructions other than moves.
-    static std::array<std::uint16_t, VALUES> lastUse; // its position
-    static std::bitset<VALUES> used, found;           // so far
+    static std::array<std::uint16_t, NONE + 1> lastUse; // its position
+    static std::bitset<NONE + 1> used, found;           // so far
     lastUse.fill(0);
     used.reset();
-    found.reset();
+    found.reset().set(NONE);
     const auto placeOf = [](Kind kind, std::uint16_t index) {
         const std::size_t area =
             static_cast<std::size_t>(kind) - static_cast<std::size_t>(Kind::LongS);
-        return area < 4 && index < NUM_VALUES ? area * NUM_VALUES + index : VALUES;
+        return area < 4 && index < NUM_VALUES ? area * NUM_VALUES + index : NONE;
     };
     const auto forEachUse = [&](const Instruction& instruction, auto visit) {
         forEachWord(instruction, [&](Kind kind, std::uint16_t index) {
-            if (const std::size_t place = placeOf(kind, index); place < VALUES)
+            if (const std::size_t place = placeOf(kind, index); place != NONE)
                 visit(place);
         });
     };
@@ -225,7 +225,7 @@ void Results::find(std::span<const be16> program, std::uint16_t first, std::size
     const std::size_t room = end > _firstBool ? (end - _firstBool) / BOOLS : 0;
     const auto add = [&](Kind kind, std::uint16_t index) {
         const std::size_t place = placeOf(kind, index);
-        if (place < VALUES && !found[place] && _count < std::min(room, MOST)) {
+        if (!found[place] && _count < std::min(room, MOST)) {
             found.set(place);
             _values[_count++] = elementAt(kind, index);
         }
