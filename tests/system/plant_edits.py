@@ -46,6 +46,16 @@ def block(line, *settings):
     return "\n  ".join([f"\nblock {line}", *settings, "MODE_BLK.TARGET = Auto"])
 
 
+def published_pumps(**channels):
+    """A file with these pumps. The inputs from 200 on run them, in their order."""
+    file = "device FIELD 3\nmacrocycle 100" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
+    for start, (tag, channel) in enumerate(channels.items(), 200):
+        file += block(f"RUN{start} DI at 0", f"CHANNEL = {start}")
+        file += block(f"{tag} DO at 50", f"CHANNEL = {channel}").replace("Auto", "Cas+Auto")
+        file += f"\nlink RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D"
+    return file + "\n"
+
+
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
 DOOR = block("DOOR DI at 35", "CHANNEL = 201", "IO_OPTS = 1")
 OVEN = transmitter("OVEN", 7, 36) + "\n  OUT_SCALE = 0 100 1342 2"

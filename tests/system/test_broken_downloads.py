@@ -13,7 +13,7 @@ from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, Host
 from module import wait_for
 from plant import MOTOR as OUTPUTS
 from plant import Trace
-from plant_edits import EditTest
+from plant_edits import EditTest, published_pumps
 from relay import Relay, is_write, mode_in
 
 LOOP = """device TANK 7
@@ -167,17 +167,6 @@ CHANNEL_OF_INPUT = b"\x00\x01"
 def with_valve(*lines, file=LOOP):
     """The file with these lines for its valve too."""
     return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
-
-
-def published_pumps(**channels):
-    """A file with these pumps. The inputs from 200 on run them, in their order."""
-    file = "device FIELD 3\nmacrocycle 100\n"
-    file += "block RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto\n"
-    for start, (tag, channel) in enumerate(channels.items(), 200):
-        file += f"block RUN{start} DI at 0\n CHANNEL = {start}\n MODE_BLK.TARGET = Auto\n"
-        file += f"block {tag} DO at 50\n CHANNEL = {channel}\n MODE_BLK.TARGET = Cas+Auto\n"
-        file += f"link RUN{start}.OUT_D {tag}.CAS_IN_D\npublish {tag}.OUT_D\n"
-    return file
 
 
 class BrokenDownloads(ExampleTest):

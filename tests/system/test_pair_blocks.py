@@ -10,25 +10,12 @@ import hse_peer as hse
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import example
+from plant_edits import block, transmitter
 
 LEVEL = "qkrm-blocks download examples/level.blocks"
 # A closed loop never rests: between the converters' steps its valve hunts within so many counts, and
 # the mirror may be of any moment of that. An old image would be hundreds away.
 HUNT = 5
-LEVEL_FOR_THE_LADDER = """
-device TANK 7
-block RACK HC
-  IO_TYPE_R0 = 8AI
-  MODE_BLK.TARGET = Auto
-block LT AI at 0
-  XD_SCALE = 20 4 1211 2
-  L_TYPE = 2
-  CHANNEL = 1
-  MODE_BLK.TARGET = Auto
-block LOGIC 1131 at 60
-  MODE_BLK.TARGET = Auto
-link LT.OUT LOGIC.FFB_AI_1
-"""
 
 
 class Blocks(PairTest):
@@ -123,7 +110,8 @@ class Blocks(PairTest):
     def test_what_the_ladder_gets_from_a_block_moves_in_the_standby_too(self):
         self.start_alone()
         self.shell("qkrm-ladder download -", "project LEVEL\nblock AI FS1\n_END")
-        self.shell("qkrm-blocks download -", LEVEL_FOR_THE_LADDER)
+        blocks = block("RACK HC", "IO_TYPE_R0 = 8AI") + transmitter("LT", 1, 0) + block("LOGIC 1131 at 60")
+        self.shell("qkrm-blocks download -", f"device TANK 7{blocks}\nlink LT.OUT LOGIC.FFB_AI_1")
         self.shell("qkrm-ladder run")
         self.join(self.second)
         self.settle()

@@ -14,14 +14,7 @@ from examples import ExampleTest, GuideTest, section
 from hse_peer import FMS_PORT, IDENTIFY, SM_PORT, SMK, Host, Peer, address_field, padded
 from module import wait_for
 from plant import example
-from test_broken_downloads import published_pumps
-
-FIELD = "device FIELD 3\nmacrocycle 200\nblock RACK HC\n IO_TYPE_R0 = 8AI\n MODE_BLK.TARGET = Auto\n"
-
-
-def transmitter(tag, channel):
-    settings = f" XD_SCALE = 20 4 1211 2\n L_TYPE = 2\n CHANNEL = {channel}\n MODE_BLK.TARGET = Auto\n"
-    return f"block {tag} AI at {channel}\n{settings}"
+from plant_edits import block, published_pumps, transmitter
 
 
 class Guide(GuideTest):
@@ -161,9 +154,9 @@ class SharedLoop(ExampleTest):
     def test_a_replaced_module_is_heard_when_its_blocks_have_computed(self):
         """Until then a selector has a good 0. A latch in the other module would keep it."""
         station = f"qkrm-blocks --module={self.second_module().address}"
-        hill = FIELD + transmitter("LT1", 1) + transmitter("LT2", 2)
-        hill += "block LEVEL SISEL at 60\n SELECT_TYPE = 5\n MODE_BLK.TARGET = Auto\n"
-        hill += "link LT1.OUT LEVEL.IN_1\nlink LT2.OUT LEVEL.IN_2\npublish LEVEL.OUT\n"
+        hill = "device FIELD 3\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI")
+        hill += transmitter("LT1", 1, 1) + transmitter("LT2", 2, 2) + block("LEVEL SISEL at 60", "SELECT_TYPE = 5")
+        hill += "\nlink LT1.OUT LEVEL.IN_1\nlink LT2.OUT LEVEL.IN_2\npublish LEVEL.OUT\n"
         low = "block LOW FMTH at 60\n EXPRESSION_1 = DO1 = and(AI1 < 40; good(AI1S))\n OP_CMD_FMTH = 1\n"
         low += " MODE_BLK.TARGET = Auto\nblock PUMP FFET at 90\n RESET_IN = Good 0\n MODE_BLK.TARGET = Auto\n"
         low += "subscribe LOW.IN_1 FIELD/LEVEL.OUT stale 10\nlink LOW.OUT_D1 PUMP.SET_IN\n"

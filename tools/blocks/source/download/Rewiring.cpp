@@ -63,12 +63,12 @@ void Rewiring::findWires() {
 
 /// The address follows from the names of device and output, so that nobody takes another value for
 /// that of a deleted or renamed block, or of a device that has had the index before. But a renamed
-/// output keeps its own until another block gets the name.
+/// output keeps its own until another block gets the name (`endFormerNames`).
 void Rewiring::addPublication(int line, const Strategy::End& output) {
     const LinkObject link{.localIndex = _diagram.indexOf(output),
                           .service = LinkService::Publisher};
     std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
-    if (address >> 16 != _strategy.deviceIndex || losesName(address, link.localIndex)) {
+    if (address >> 16 != _strategy.deviceIndex) {
         std::uint16_t low =
             sumOfName(_strategy.tag, _places[output.block].wanted->tag + "." + nameOf(output.item));
         while (low == 0 || isTaken(fdaAddressOf(low)) ||

@@ -50,6 +50,18 @@ Source presentSource(const Strategy& strategy, const Strategy::Subscription& wan
     return source->second;
 }
 
+/// Whether a published value is another one than the subscriber's file has named. One that has only
+/// been renamed is the same.
+bool isOther(const Device& device, const Published::key_type& value, std::uint16_t named,
+             const Published& before, const Published& now) {
+    const auto isNamed = [&](const Published::value_type& one) {
+        return sumOfName(device.tag(), one.second) == named;
+    };
+    const auto here = now.find(value);
+    return named != 0 && here != now.end() && !isNamed(*here) &&
+           (!before.contains(value) || std::ranges::any_of(now, isNamed));
+}
+
 } // namespace
 
 std::uint16_t sumOfName(const std::string& device, const std::string& output) {
@@ -71,13 +83,15 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
     std::map<std::string, std::vector<std::size_t>> byDevice;
     for (std::size_t i = 0; i < sources.size(); ++i)
         byDevice[strategy.subscriptions[i].device].push_back(i);
+    std::optional<Awaited> awaited; // once a publisher is silent
     for (const auto& [tag, numbers] : byDevice) {
         const std::optional<Device> device = findOther(module, tag);
         if (!device) {
-            const Awaited awaited = awaitedFromSilent(module);
+            if (!awaited)
+                awaited = awaitedFromSilent(module);
             for (const std::size_t i : numbers)
                 sources[i] = forLine(strategy.subscriptions[i].line, [&] {
-                    return presentSource(strategy, strategy.subscriptions[i], awaited);
+                    return presentSource(strategy, strategy.subscriptions[i], *awaited);
                 });
             tell(tag + " is silent: the inputs that subscribe to it keep their sources");
             continue;
@@ -137,18 +151,11 @@ void tellWhoMisses(const Device& device, const std::vector<Device>& all, std::ui
                     const auto hasAwaited = [awaited](const Device& one) {
                         return one.identity.deviceIndex == awaited;
                     };
-                    const auto isNamed = [&](const Published::value_type& one) {
-                        return sumOfName(device.tag(), one.second) == link.reserved;
-                    };
-                    const auto here = now.find(value);
-                    // Unless it has only been renamed, it is another value.
-                    const bool isOther =
-                        here != now.end() && link.reserved != 0 && !isNamed(*here) &&
-                        (!before.contains(value) || std::ranges::any_of(now, isNamed));
                     const bool wasHere = awaited == deviceIndex || before.contains(value) ||
                                          (vcr.RemoteAddress == fieldOf(device.address) &&
                                           std::ranges::none_of(all, hasAwaited));
-                    if (isOther || (wasHere && here == now.end()))
+                    if ((wasHere && !now.contains(value)) ||
+                        isOther(device, value, link.reserved, before, now))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +
                              " no longer finds its value here: download the file of " +
                              other.tag() + " again");
