@@ -46,8 +46,10 @@ class SharedLoop(ExampleTest):
         commands, *recipes = re.findall(r"(?m)((?:^    .*\n)+)", guide)
         boiler = "device BOILER 3\nmacrocycle 200\nblock CURVE SISEL at 0\n IN_1 = Good 40\n MODE_BLK.TARGET = Auto\n"
         boiler += "publish CURVE.OUT\nblock HEAT PID at 20\nsubscribe HEAT.IN HOUSE/ROOM.OUT_1\n"
+        boiler += "subscribe HEAT.TRK_IN_D HOUSE/READY.OUT_D1\n"
         loop = example("level.blocks").replace("device TANK 7", "device HOUSE 4").replace("LT", "TT")
         loop = re.sub(r"(block LIC (?:.*\n)+?.*TARGET = )Auto", r"\1Cas+Auto", loop).replace("LIC", "TIC")
+        loop += "block LOGIC 1131 at 0\n MODE_BLK.TARGET = Auto\n"
         texts = {"boiler.blocks": boiler, "house.blocks": loop + textwrap.dedent("".join(recipes))}
         for name, text in texts.items():
             file = pathlib.Path(house.state, name)
@@ -55,6 +57,9 @@ class SharedLoop(ExampleTest):
             commands = commands.replace(name, str(file))
         rack = f"qkrm-rack --rack={house.state}/rack"
         self.shell(f"{rack} set 1 50%")
+        ladder = f"qkrm-ladder --module={house.address}"
+        program = "project HOUSE\nB10241 = 1\nblock DO B10241\n_END"
+        self.shell(f"{ladder} download -", program)
         self.shell("set -e\n" + commands.replace("127.0.0.2", house.address))
 
         setpoint = f"qkrm-blocks --module={house.address} read TIC.MODE_BLK.ACTUAL TIC.SP.VALUE"
@@ -66,6 +71,12 @@ class SharedLoop(ExampleTest):
         for change, status in ("set 1 0mA", "Bad"), ("set 1 50%", "Good"), ("remove 0.0", "Bad"):
             self.shell(f"{rack} {change}")
             self.expect("qkrm-blocks read HEAT.IN.STATUS", [f"... = {status}..."])
+
+        self.shell(f"{ladder} run")
+        self.expect("qkrm-blocks read HEAT.TRK_IN_D", ["... = Good 1"])
+        self.try_shell(f"{ladder} download -", program.replace("_END", "block DI B5\n_END"))
+        self.shell(f"{ladder} write B10241=0")
+        self.expect("qkrm-blocks read HEAT.TRK_IN_D", ["... = Good 0"])
 
     def test_a_device_that_gives_no_session_holds_no_download_up(self):
         """It knows no pairs. So with the module's tag it is no partner, but a rival."""

@@ -33,8 +33,8 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"supply", "RACK good|failed|absent", 2, 2, setSupply,
      "Changes a rack's power supply. A failed one reports a fault: with fault-state in the RES "
      "block's FEATURE_SEL, all inputs are Bad and all outputs off until 3 s after its end; else "
-     "nothing stops. An absent one does not answer, as where there is no rack: that is no fault, "
-     "and nothing stops."},
+     "nothing stops but what a ladder program stops by _STATUS. An absent one does not answer, as "
+     "where there is no rack: that is no fault, and nothing stops."},
     {"report", "RACK.SLOT NAME=VALUE...", 2, 7, setReport,
      "Sets what a Supply module reports: its kind (a number), and vin, vout, iout, ripple and "
      "temp: "

@@ -45,8 +45,7 @@ Source presentSource(const Strategy& strategy, const Strategy::Subscription& wan
     const auto source = awaited.find({input, sumOfName(wanted.device, wanted.output)});
     if (source == awaited.end())
         throw Failure("no module has the tag " + wanted.device +
-                      ": download its file first, or this one without the lines that subscribe "
-                      "to it");
+                      ": download its file first, or this one without this line");
     return source->second;
 }
 
