@@ -214,6 +214,40 @@ class SharedLoop(ExampleTest):
         self.assertEqual(behind("P", "Q"), (0, runs, stands))
         self.assertEqual(behind("Q", "P"), (2, "Bad", "Bad"))
 
+    def test_a_renamed_value_in_other_units_is_another_one(self):
+        """A pressure in the place of a level ends what the other module gets of that, also by way of a
+        formula. What gets only another name, another range or other units goes on."""
+        control = f"qkrm-blocks --module={self.second_module().address}"
+        field = "device FIELD 3\nmacrocycle 100" + block("RACK HC", "IO_TYPE_R0 = 8AI") + transmitter("LT", 1, 0)
+        field += block("ROOM FMTH at 20", "EXPRESSION_1 = AO1 = AI1", "OP_CMD_FMTH = 1")
+        field += "\nlink LT.OUT ROOM.IN_1\npublish LT.OUT\npublish ROOM.OUT_1\n"
+        show = "device CONTROL 2\nmacrocycle 100\nblock SHOW FMTH at 0\n MODE_BLK.TARGET = Auto\n"
+        show += "subscribe SHOW.IN_1 FIELD/LT.OUT\nsubscribe SHOW.IN_2 FIELD/ROOM.OUT_1\n"
+
+        def named(text, first, second):
+            for old, new in ("LT", first), ("ROOM", second):
+                text = re.sub(rf"\b{old}\b", new, text)
+            return text
+
+        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-blocks download -", field)
+        self.shell(f"{control} download -", show)
+        percent, bar = "OUT_SCALE = 200 0 1342 1", "OUT_SCALE = 16 0 1137 2"
+        for first, second, scale, missing, value in (
+            ("LEVEL", "OFFICE", percent, 0, "Good"),
+            ("LEVEL", "OFFICE", bar, 0, "Good"),
+            ("LEVEL", "OFFICE", percent, 0, "Good"),
+            ("PT", "HALL", bar, 2, "Bad"),
+        ):
+            with self.subTest(first=first, scale=scale):
+                after = named(field, first, second).replace("L_TYPE", f"{scale}\n  L_TYPE")
+                said = self.shell("qkrm-blocks download -", after)
+                self.assertEqual(said.count("no longer finds its value here"), missing)
+                self.expect(f"{control} read SHOW.IN_1 SHOW.IN_2", [f"... = {value}..."] * 2)
+        self.shell(f"{control} download -", named(show, "PT", "HALL"))
+        self.expect(f"{control} read SHOW.IN_1 SHOW.IN_2", ["... = Good 7.9..."] * 2)
+        self.assertNotIn("no longer finds", self.shell("qkrm-blocks download -", after))
+
     def test_a_new_value_in_the_place_of_one_that_was_renamed_is_named(self):
         control = f"qkrm-blocks --module={self.second_module().address}"
         show = "device CONTROL 2\nmacrocycle 100\nblock SHOW FMTH at 0\nsubscribe SHOW.IN_D1 FIELD/OLD.OUT_D\n"

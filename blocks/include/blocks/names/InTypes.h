@@ -320,6 +320,7 @@ inline constexpr InTypes REMARKS[] = {
     {"FMTH", EXPRESSION_1, "good(AI1S), bad(AI1S), uog(AI1S): not bad, uob(AI1S): not good"},
     {"FMTH", EXPRESSION_1, "PI E GOOD UNC BAD; MC: s from one execution to the next"},
     {"FMTH", EXPRESSION_1, "# at a line's end continues the statement in the next line"},
+    {"FMTH", OUT_D1, "a motor needs good(...) for each input, and the line DO1S = GOOD"},
 };
 static_assert(fit(REMARKS));
 

@@ -1,6 +1,7 @@
 #include "download/Rewiring.h"
 
 #include "download/Formula.h"
+#include "download/Scales.h"
 #include "text/Bindings.h"
 #include <APShell/BlockVfd.h>
 #include <blocks/names/Logic.h>
@@ -109,12 +110,30 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
                               [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
 }
 
-/// Comes before any block gets its new name. The tool that completes a broken download could not
-/// tell behind that which names have changed.
+/// The blocks whose outputs get other units, also by way of others.
+std::set<std::uint32_t> Rewiring::withOtherUnits() const {
+    std::set<std::uint32_t> blocks;
+    for (const Place& place : _places)
+        if (place.plan && changesUnits(*place.plan))
+            blocks.insert(place.block->index);
+    return withDownstream(std::move(blocks), [this](const Wire& wire) {
+        return _application.owner(inputOf(wire.link))->type->indexOf(blocks::names::OUT_SCALE) == 0;
+    });
+}
+
+/// Under another tag and in other units, a number is another value, and no renamed one. Comes
+/// before any block gets its new name. The tool that completes a broken download could not tell
+/// behind that which names have changed.
 void Rewiring::endFormerNames() {
+    const std::set<std::uint32_t> others = withOtherUnits();
+    const auto isOther = [&](std::uint32_t output) {
+        const Place& place = *_diagram.placeOf(output);
+        return place.block->tag != place.wanted->tag && others.contains(place.block->index) &&
+               !isDiscrete(output);
+    };
     for (const auto& [value, name] : _wiring.published())
         if (const auto [address, output] = value;
-            _diagram.isOld(output) && losesName(address, output)) {
+            _diagram.isOld(output) && (losesName(address, output) || isOther(output))) {
             _ended.insert(value);
             _wiring.endPublication(output);
         }

@@ -28,8 +28,8 @@ public:
     void findWires();
     /// Fails when a setting and a link may not change with the same file.
     void requireOrder() const;
-    /// Ends the publications of outputs whose names other blocks get: they come back last, as new
-    /// ones.
+    /// Ends the publications of outputs whose names other blocks get, or that are other values
+    /// under new names: they come back last, as new ones.
     void endFormerNames();
     void put(const Wire& wire);
 
@@ -46,6 +46,7 @@ private:
     std::uint32_t fdaAddressOf(std::uint16_t low) const;
     void addPublication(int line, const Strategy::End& output);
     bool losesName(std::uint32_t fdaAddress, std::uint32_t output) const;
+    std::set<std::uint32_t> withOtherUnits() const;
     bool isTaken(std::uint32_t fdaAddress) const;
     void addSubscription(const Strategy::Subscription& subscription, const Source& source);
 

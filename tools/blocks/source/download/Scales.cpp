@@ -85,6 +85,22 @@ void moveLimits(Plan& plan) {
     }
 }
 
+bool changesUnits(const Plan& plan) {
+    const blocks::BlockType& type = *plan.block.type;
+    if (type.indexOf(OUT_SCALE) == 0 ||
+        std::ranges::count(plan.lines, Duty::Write, &Line::duty) == 0)
+        return false;
+    const auto unitsBy = [&type](const auto& valueOf) {
+        constexpr std::uint8_t DIRECT = 1; // an AI hands on what its point has
+        const bool isDirect =
+            type.indexOf(L_TYPE) != 0 && valueOf(parseItem(type, "L_TYPE"))[0] == DIRECT;
+        const Buffer scale = valueOf(parseItem(type, isDirect ? "XD_SCALE" : "OUT_SCALE"));
+        return answered<Scale>(scale).units.get();
+    };
+    return unitsBy([&](const Item& item) { return plan.read(item); }) !=
+           unitsBy([&](const Item& item) { return plan.next(item); });
+}
+
 bool isOneWay(const Plan& plan, const Setting& line, const Buffer& present) {
     const auto& [parameter, relativeIndex, element, ordinal] = line.item;
     if (element != 0 || ordinal != 0 || isBinding(line.item))

@@ -9,6 +9,9 @@ namespace hsehost {
 /// Has limits go with their scale, also with one that a download may have changed that was broken
 /// off: the block is still in the mode for that.
 void moveLimits(Plan& plan);
+/// Whether the block's output gets other units. A block without a scale for it has those of its
+/// inputs.
+bool changesUnits(const Plan& plan);
 /// Whether the plant cannot get back what it has with the present value, or the block not the value
 /// itself, as it takes it from no host: it has begun with it, or has had another scale then.
 bool isOneWay(const Plan& plan, const Setting& line, const Buffer& present);
