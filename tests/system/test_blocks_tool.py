@@ -402,6 +402,28 @@ class BlocksTool(ExampleTest):
             self.shell("qkrm-rack set 2 90%")
             told("NEW.HI_ALM  priority 3  active, value 90")
 
+    def test_a_window_goes_on_when_its_module_is_replaced(self):
+        """The new module gets its tag from the old file, and its blocks one after the other."""
+        field = pathlib.Path(PROJECT, "examples/shared-field.blocks").read_text()
+        self.shell("qkrm-rack set 1 20%")
+        self.shell("qkrm-blocks download -", field)
+        with tempfile.NamedTemporaryFile() as alarms, tempfile.NamedTemporaryFile() as values:
+
+            def told(text, output):
+                wait_for(lambda: text in pathlib.Path(output.name).read_text(), text)
+
+            self.background("qkrm-blocks alerts", alarms)
+            self.background("qkrm-blocks watch LT.OUT", values)
+            told("LT.BLOCK_ALM", alarms)
+            told("LT.OUT = Good 19.975", values)
+            self.module.power_off()
+            self.module.power_on("--factory-start")
+            time.sleep(2)  # the windows ask a module without a tag
+            self.shell("qkrm-blocks download -", field)
+            self.shell("qkrm-rack set 1 80%")
+            told("LT.HI_ALM  priority 5  active", alarms)
+            told("LT.OUT = Good 79.975", values)
+
     def test_a_motor_stops_by_hand_while_its_source_fails(self):
         """Its block leaves LO when it next executes. One that never does takes no output."""
 

@@ -167,7 +167,8 @@ void readValues(const Address& module, Arguments names) {
 }
 
 void watchValues(const Address& module, Arguments names) {
-    followModule(module, [&](const Device& device, bool& follows) {
+    const auto find = [&] { return identify(module); };
+    followModule(find, [&](const Device& device, bool& follows) {
         Session session(device);
         Application blocks(session);
         do {
