@@ -402,6 +402,47 @@ class BlocksTool(ExampleTest):
             self.shell("qkrm-rack set 2 90%")
             told("NEW.HI_ALM  priority 3  active, value 90")
 
+    def test_a_window_goes_on_when_its_module_is_replaced(self):
+        """The new module gets its tag from the old file, and its blocks one after the other."""
+        field = pathlib.Path(PROJECT, "examples/shared-field.blocks").read_text()
+        self.shell("qkrm-rack set 1 20%")
+        self.shell("qkrm-blocks download -", field)
+        with tempfile.NamedTemporaryFile() as alarms, tempfile.NamedTemporaryFile() as values:
+
+            def told(text, output):
+                wait_for(lambda: text in pathlib.Path(output.name).read_text(), text)
+
+            self.background("qkrm-blocks alerts", alarms)
+            self.background("qkrm-blocks watch LT.OUT", values)
+            told("LT.BLOCK_ALM", alarms)
+            told("LT.OUT = Good 19.975", values)
+            self.module.power_off()
+            self.module.power_on("--factory-start")
+            time.sleep(2)  # the windows ask a module without a tag
+            self.shell("qkrm-blocks download -", field)
+            self.shell("qkrm-rack set 1 80%")
+            told("LT.HI_ALM  priority 5  active", alarms)
+            told("LT.OUT = Good 79.975", values)
+
+    def test_a_motor_stops_by_hand_while_its_source_fails(self):
+        """Its block leaves LO when it next executes. One that never does takes no output."""
+
+        def run_in_override():
+            self.shell("qkrm-blocks write M.MODE_BLK.TARGET=Auto M.SP_D.VALUE=1")
+            self.shell("qkrm-blocks write M.MODE_BLK.TARGET=Cas+Auto 'M.CAS_IN_D=0xE0 0'")
+            self.expect("qkrm-blocks read M.MODE_BLK.ACTUAL M.OUT_D.VALUE", ["... = LO", "... = 1"])
+
+        stop = "qkrm-blocks write M.MODE_BLK.TARGET=Man M.OUT_D.VALUE=0"
+        file = "device T 1\nmacrocycle 1000\nblock R HC\nIO_TYPE_R0 = 8AI 4AO 16DI 16DO\n"
+        file += "MODE_BLK.TARGET = Auto\nblock M DO at 0\nCHANNEL = 300"
+        self.shell("qkrm-blocks download -", file)
+        run_in_override()
+        self.shell(stop)
+        self.assertEqual(self.shell("qkrm-blocks read M.OUT_D.VALUE"), "M.OUT_D.VALUE = 0\n")
+        run_in_override()
+        self.shell("qkrm-blocks write 500=00000000")  # stops the schedule
+        self.assertIn("M.OUT_D.VALUE=0: the module refuses it: not in the block's", self.refusal(stop))
+
     def test_a_module_gets_no_tag_or_index_of_another_one(self):
         """But it keeps them where the other one comes back, and both then bear a mark until the next
         download."""

@@ -7,6 +7,7 @@ import time
 import unittest
 
 import hse_peer as hse
+from examples import PROJECT
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import example
@@ -91,6 +92,35 @@ class Blocks(PairTest):
             told = pathlib.Path(output.name).read_text().count("LT.HI_ALM")
             time.sleep(50 / self.speed)
             self.assertEqual(pathlib.Path(output.name).read_text().count("LT.HI_ALM"), told)
+
+    def test_alarm_window_goes_to_the_module_that_acts(self):
+        """It confirms the alarms there, and leaves those of a neighbour alone."""
+        field = pathlib.Path(PROJECT, "examples/shared-field.blocks").read_text()
+        self.start_alone()
+        self.shell("qkrm-blocks download -", field)
+        self.join(self.second)
+        neighbour = self.third_module()
+        self.shell(self.on(neighbour, "download -"), field.replace("TANK 7", "OTHER 20"))
+        self.settle()
+        with tempfile.NamedTemporaryFile() as output:
+            self.background("qkrm-blocks alerts", output)
+
+            def told():
+                return re.findall(r"LT.HI_ALM .*(active|clear)", pathlib.Path(output.name).read_text())
+
+            self.shell(f"qkrm-rack --rack={neighbour.state}/rack set 1 80%")
+            self.shell("qkrm-blocks switch-over")
+            self.synchronised(active=self.second)
+            self.shell("qkrm-rack set 1 80%")
+            wait_for(lambda: told() == ["active"], "the alarm")
+            self.expect("qkrm-blocks read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
+            self.settle()
+            self.second.power_off()
+            self.module = self.first
+            self.shell("qkrm-rack set 1 20%")
+            wait_for(lambda: told() == ["active", "clear"], "the end of the alarm")
+        state = self.shell(self.on(neighbour, "read LT.HI_ALM.ALARM_STATE"))
+        self.assertIn("active-not-reported", state)
 
     def test_subscriber_finds_the_value_of_a_pair_whose_second_module_is_active(self):
         field = "qkrm-blocks download examples/shared-field.blocks"

@@ -167,7 +167,8 @@ void readValues(const Address& module, Arguments names) {
 }
 
 void watchValues(const Address& module, Arguments names) {
-    followModule(module, [&](const Device& device, bool& follows) {
+    const auto find = [&] { return identify(module); };
+    followModule(find, [&](const Device& device, bool& follows) {
         Session session(device);
         Application blocks(session);
         do {
@@ -218,6 +219,30 @@ void tellOutcome(Session& session, const Application& all, const Variable& varia
                      answered<befloat>(Bytes(wanted).last(size)));
 }
 
+/// A block leaves LO only when it next executes, though a person has put it in Man or Auto.
+void awaitExecution(Session& session, const Block& block) {
+    const std::uint32_t period = session.read<be32>(block.objectOf("BLOCK.PERIOD_OF_EXECUTION"));
+    const auto end = Clock::now() + 2 * std::chrono::milliseconds(period / TICKS_PER_MS);
+    const auto isHeld = [&] {
+        const auto [target, actual, permitted, normal] = readModes(session, block);
+        return actual == blocks::LO && (target == blocks::MAN || target == blocks::AUTO);
+    };
+    while (isHeld() && Clock::now() < end && !tools::isInterrupted())
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+void writeValue(Session& session, const Application& all, const Variable& variable,
+                const Buffer& value) {
+    try {
+        return variable.write(session, value);
+    } catch (const Refusal& refusal) {
+        if (!variable.item || !refusal.is(blocks::WRITE_WRONG_MODE))
+            throw;
+    }
+    awaitExecution(session, *all.owner(variable.object.index));
+    variable.write(session, value);
+}
+
 /// Nothing is written unless all of it is understood.
 void writeValues(const Address& module, Arguments arguments) {
     const bool manages = std::ranges::any_of(arguments, [](const char* text) {
@@ -239,7 +264,7 @@ void writeValues(const Address& module, Arguments arguments) {
         tools::about(arguments[i], [&] {
             const auto& [variable, value] = values[i];
             try {
-                variable.write(session, value);
+                writeValue(session, blocks, variable, value);
             } catch (Refusal& refusal) {
                 explain(refusal, session, variable, value);
                 throw;

@@ -36,29 +36,19 @@ std::string textOfDiscrete(Alert kind, unsigned value, unsigned subcode) {
                                 : "value " + std::to_string(value) + ", " + number;
 }
 
-/// From where a module's alerts come.
-struct Origin {
-    /// Asks the module in a session of its own. When that ends, other hosts can have its VCR for
-    /// the management VFD.
-    explicit Origin(const Device& device) {
-        Session session(device);
-        const Application blocks(session);
-        for (const auto& [index, link] : blocks.readLinks())
-            if (link.service == LinkService::Alert)
-                fdaAddresses.insert(blocks.carrierOf(link).FdaAddress);
-        addresses = addressesOf(device, session);
-    }
-
-    std::set<std::uint32_t> fdaAddresses;
-    std::array<Address, 2> addresses;
-};
+/// From where a module's alerts come. It is asked in a session of its own: when that ends, other
+/// hosts can have its VCR for the management VFD.
+std::array<Address, 2> sendersOf(const Device& device) {
+    Session session(device);
+    return addressesOf(device, session);
+}
 
 /// The alarms of a module for as long as a session with it lasts.
 class Alarms {
 public:
     /// `shown` has the last line of each alarm, which the module may send again.
     Alarms(const Device& device, std::map<std::string, std::string>& shown)
-        : _device(device), _origin(device), _session(device), _blocks(_session), _shown(shown) {}
+        : _senders(sendersOf(device)), _session(device), _blocks(_session), _shown(shown) {}
 
     /// Prints the alarms that a host has confirmed already. The module still repeats the others.
     void showConfirmed() {
@@ -69,9 +59,12 @@ public:
                     showIfConfirmed(block, i, *parameter);
     }
 
-    void take(const Message& message) {
-        if (message.header.service != hse::FMS_EVENT_NOTIFICATION || !isOfModule(message))
-            return;
+    /// Prints and confirms an alert. Answers false for another module's.
+    bool take(const Message& message) {
+        if (message.header.service != hse::FMS_EVENT_NOTIFICATION)
+            return true;
+        if (std::ranges::count(_senders, message.sender) == 0)
+            return false;
         const auto event = answered<hse::EventParameters>(message.parameters);
         showAlert(event.index - ALERT_OBJECTS.first,
                   Bytes(message.parameters).subspan(sizeof event));
@@ -80,21 +73,12 @@ public:
                          bytesOf(event));
         } catch (const Refusal&) { // another host was quicker
         }
+        return true;
     }
 
     void idle() { _session.idle(); }
 
 private:
-    /// With another device index, a module's alerts come under another FDA address.
-    bool isOfModule(const Message& message) {
-        const auto isKnown = [&] {
-            return _origin.fdaAddresses.contains(message.header.fdaAddress);
-        };
-        if (!isKnown() && std::ranges::count(_origin.addresses, message.sender) > 0)
-            _origin = Origin(_device);
-        return isKnown();
-    }
-
     void showIfConfirmed(const Block& block, std::uint16_t index,
                          const blocks::Parameter& parameter) {
         Buffer value;
@@ -160,8 +144,7 @@ private:
         tools::flush();
     }
 
-    const Device _device;
-    Origin _origin;
+    const std::array<Address, 2> _senders;
     Session _session;
     Application _blocks;
     std::map<std::string, std::string>& _shown;
@@ -172,16 +155,25 @@ private:
 void showAlerts(const Address& module) {
     constexpr std::chrono::milliseconds QUIET_TIME(500);
     Endpoint group = Endpoint::inGroup(module, hse::FMS_PORT);
+    std::string tag = identify(module).tag();
     std::map<std::string, std::string> shown;
-    followModule(module, [&](const Device& device, bool& follows) {
+    std::vector<Message> others; // alerts of neighbours, or of the partner that acts now
+    const auto find = [&] { return findActing(module, tag); };
+    followModule(find, [&](const Device& device, bool& follows) {
         Alarms alarms(device, shown);
         alarms.showConfirmed();
         follows = true;
+        for (const Message& message : std::exchange(others, {}))
+            alarms.take(message);
         while (!tools::isInterrupted()) {
             for (const auto end = Clock::now() + QUIET_TIME;
                  const auto message = group.receive(end);)
-                alarms.take(*message);
+                if (!alarms.take(*message))
+                    others.push_back(*message);
             alarms.idle();
+            if (!others.empty() && !acts(identify(device.address)))
+                return;
+            others.clear();
         }
     });
 }

@@ -86,6 +86,20 @@ std::optional<Device> findOther(const Address& module, const std::string& tag) {
     return found;
 }
 
+Device findActing(const Address& module, std::string& tag) {
+    try {
+        const Device device = identify(module);
+        if (!device.tag().empty())
+            tag = device.tag();
+        return device.tag() == tag && acts(device) ? device
+                                                   : findOther(module, tag).value_or(device);
+    } catch (const Silence&) {
+        if (const auto partner = findOther(module, tag))
+            return *partner;
+        throw;
+    }
+}
+
 void clearAssignment(const Device& device) {
     askSmk(device.address, hse::SM_CLEAR_ASSIGNMENT_INFO,
            bytesOf(hse::SClearAssignReqMsgPar{device.identity.deviceId, device.identity.pdTag}));

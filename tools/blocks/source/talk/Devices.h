@@ -19,7 +19,14 @@ std::vector<Device> findDevices(const Address& near);
 /// Another module in the network, by its tag; the given one may have it by mistake. Of a pair it is
 /// the one that acts.
 std::optional<Device> findOther(const Address& module, const std::string& tag);
+/// The module, or its partner while that one acts. By the tag that the module had last, this also
+/// finds the partner of one that is silent or new.
+Device findActing(const Address& module, std::string& tag);
 
+/// Of a pair, one acts. The other one is its STANDBY, or has no role yet.
+inline bool acts(const Device& device) {
+    return device.identity.redundancyState < hse::D3_SECONDARY;
+}
 inline bool isStandby(const Device& device) {
     return device.identity.redundancyState == hse::D3_SECONDARY;
 }

@@ -205,20 +205,23 @@ void Session::download(std::uint32_t domain, Bytes contents) {
     ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_TERMINATE_DOWNLOAD, bytesOf(be32(domain)));
 }
 
-void followModule(const Address& module,
+void followModule(const std::function<Device()>& find,
                   const std::function<void(const Device& device, bool& follows)>& work) {
     bool hasFollowed = false;
     do {
         bool follows = false;
         try {
-            return work(identify(module), follows);
+            work(find(), follows);
         } catch (const ModuleFailure& failure) {
             if (follows)
                 tools::warn(failure.what() + std::string("; this goes on when it is back"));
             else if (!hasFollowed)
                 throw;
-            hasFollowed = true;
+        } catch (const Failure&) { // a new module gets its tag first, and then its blocks
+            if (follows || !hasFollowed)
+                throw;
         }
+        hasFollowed |= follows;
     } while (tools::pause(std::chrono::seconds(1)));
 }
 

@@ -93,9 +93,9 @@ private:
     bool _isToSign = false;
 };
 
-/// Work that goes on until Ctrl-C, and begins anew when the module has been away. It sets `follows`
-/// once it has got through: a failure before that is the person's to mend.
-void followModule(const Address& module,
+/// Work that goes on until Ctrl-C, and begins anew when it returns or the module has been away. It
+/// sets `follows` once it has got through: a failure before that is the person's to mend.
+void followModule(const std::function<Device()>& find,
                   const std::function<void(const Device& device, bool& follows)>& work);
 
 } // namespace hsehost
