@@ -13,8 +13,7 @@
 
 namespace {
 
-/// Each latches bool %0 when input %i goes on, or off. Bools %1 to %6 are its own, too, as is LD
-/// %0.
+/// Each latches bool %0 when input %i goes on, or off. LD %0 and bools %1 to %5 are its own, too.
 constexpr std::string_view RUNGS[] = {
     "LDPEC %i; STSM %0;",
     "LDNEC %i; STSM %0;",
@@ -41,6 +40,8 @@ struct Rung {
     std::size_t kind, input;
     std::uint16_t latch;
 
+    bool operator==(const Rung&) const = default;
+
     std::string text() const {
         std::string text;
         for (const char* c = RUNGS[kind].data(); *c; ++c)
@@ -62,7 +63,7 @@ protected:
 
     std::size_t below(std::size_t end) { return _random() % end; }
 
-    void download() {
+    void prepare() {
         StagedDownload& staged = startDownload();
         std::string text;
         for (const Rung& rung : rungs) {
@@ -73,6 +74,9 @@ protected:
         }
         stage(text + "_END");
         staged.LS.put(0, 1);
+    }
+    void download() {
+        prepare();
         commit();
     }
 
@@ -134,7 +138,8 @@ TEST_F(Versions, SwitchNothing) {
                 B[rung.latch] = BOOL_OFF; // somebody has stopped it
         RTOS_Sleep(100);
         const std::string version = program();
-        edit();
+        for (std::size_t left = 1 + below(3); left > 0; --left)
+            edit();
         const std::string expected = latches();
         download();
         ASSERT_EQ(latches(), expected) << version << "became\n" << program();
@@ -143,6 +148,29 @@ TEST_F(Versions, SwitchNothing) {
             for (const bool on : {false, true, false})
                 switchInputs([on] { return on; });
             ASSERT_EQ(latches(), std::string(rungs.size(), '1')) << program();
+        }
+    }
+}
+
+TEST_F(Versions, MissNoEdgeOfARungThatStays) {
+    for (unsigned long edits = fromEnvironment("EDITS", 300); edits > 0; --edits) {
+        switchInputs([] { return false; });
+        for (const Rung& rung : rungs) {
+            std::fill_n(&B[rung.latch], BOOLS, BOOL_OFF);
+            nvol1131.LD[rung.latch] = 0;
+        }
+        RTOS_Sleep(100);
+        const std::vector<Rung> before = rungs;
+        edit();
+        prepare();
+        ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
+        RTOS_Sleep(below(150)); // up to the first scans of the new version
+        switchInputs([] { return true; });
+        for (const Rung& rung : rungs) {
+            const bool stays = std::ranges::find(before, rung) != before.end();
+            ASSERT_TRUE(!stays || B[rung.latch] || rung.text().find("PE") == std::string::npos)
+                << rung.text() << " in\n"
+                << program();
         }
     }
 }
