@@ -8,10 +8,11 @@
 //         send(fuzzer.next());
 #pragma once
 
+#include "Environment.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <random>
 #include <vector>
 
@@ -40,11 +41,6 @@ public:
 
 private:
     static constexpr std::size_t LONGEST = 2000;
-
-    static unsigned long fromEnvironment(const char* name, unsigned long standard) {
-        const char* value = std::getenv(name);
-        return value ? std::strtoul(value, nullptr, 10) : standard;
-    }
 
     const Input& example() { return _examples[below(_examples.size())]; }
 

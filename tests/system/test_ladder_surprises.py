@@ -134,7 +134,7 @@ class Surprises(ExampleTest):
         self.assertEqual(seen["edge"], (1, 0))
         self.assertEqual(seen["dose"], (1, 0))
         seen = after(lambda: self.load(program.replace(NAIVE, "LDPEM 60\nSTM 61" + NAIVE)))
-        self.assertEqual(seen["edge"], (1, 0))
+        self.assertEqual(seen["edge"], (0, 0))
 
     def test_a_start_that_waits_and_a_filter_that_begins(self):
         start, filter, last_lines = map(

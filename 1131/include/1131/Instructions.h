@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class CLadder;
@@ -57,6 +58,11 @@ struct OpCodeInfo {
     ladder::Trait trait;
     const char* meaning; ///< a few words for a person
     const void* roles;   ///< the operand struct as it is declared
+
+    /// Whether it begins a rung, whatever the accumulator is.
+    bool beginsRung() const {
+        return std::string_view(name).starts_with("LD") && !operands[0].isCoil;
+    }
 };
 
 inline constexpr std::uint32_t NUM_OF_OPCODES = 241;

@@ -67,6 +67,8 @@ protected:
     void makeReady(ladder::Program::Pass pass);
     bool readsClock() const { return _program.readsClock(); }
 
+    ladder::EdgeMemories newEdges; ///< of a program that has not run yet
+
 private:
     friend struct ladder::Interpreter;
 

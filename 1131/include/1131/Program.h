@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace ladder {
 
@@ -28,6 +30,17 @@ enum class Form { Downloaded, Prepared };
 std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge);
 /// The points of a group that the coils of a prepared program write, a bit for each.
 std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group);
+
+/// Edges' memories, each with a value.
+using EdgeMemories = std::vector<std::pair<std::uint8_t*, std::uint8_t>>;
+/// Gives the edges of a program that becomes active their memories. An edge that looks at the same
+/// as one of the program before goes on, wherever it stands. A new one gives no edge at first; only
+/// the rising edge of a bool does behind a stop, as the pulses that begin a sequence.
+///
+/// Answers the new ones of a program that runs. They begin once more behind its first scan: a relay
+/// may have its coil behind them.
+EdgeMemories carryEdges(std::span<const be16> before, std::uint16_t firstBefore,
+                        std::span<const be16> program, std::uint16_t first, bool runs);
 
 inline constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
 
@@ -60,7 +73,6 @@ public:
 
     void keep() const;                ///< in their bools, as they are now
     void take(bool withInputs) const; ///< from there
-    void forget() const;              ///< and those of versions before, which a STANDBY still has
 
 private:
     std::size_t count(bool withInputs) const { return withInputs ? _count : _ofProgram; }

@@ -235,7 +235,7 @@ void CLadderHW::activate() {
 /// Prepares the program that came and lets it run from the next scan on; without one the program in
 /// force goes on. The temporary bools of its edges count as the configuration's, and are kept.
 void CLadderHW::takeProgram() {
-    results().forget(); // an edge may get their place
+    const std::span<const be16> before = activeProgram();
     std::span<be16, PROGRAM_WORDS> program = activeProgram();
     if (staged.programWords != 0) {
         program = freeProgram();
@@ -247,6 +247,9 @@ void CLadderHW::takeProgram() {
     }
     staged.uiRangeBoolTemp = rangeOfTemporaryBools(program, staged);
     load(program, staged);
+    newEdges =
+        carryEdges(before, firstEdgeMemory(nvol1131.sVar1131), program, firstEdgeMemory(staged),
+                   nvol1131.sVar1131.ulRun && staged.isOfSameProject());
     for (int i = firstEdgeMemory(staged); i < results().firstBool(); ++i)
         staged.keepB.set(i);
     UdpLogMsg("TempBool = %d ", static_cast<int>(staged.uiRangeBoolTemp));

@@ -6,6 +6,7 @@
 #include <Platform/Traceback.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace ladder {
 namespace {
@@ -60,6 +61,8 @@ void CLadder::Execute_opcode() {
     makeReady(Program::Pass::Scan); // the image must know the program's points
     ladder::programImage.take();
     run(Program::Pass::Scan);
+    for (const auto& [memory, value] : std::exchange(newEdges, {}))
+        *memory = value;
     ladder::programImage.putBack();
 }
 
@@ -92,6 +95,7 @@ void CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program,
     _program.load(program, _pass, firstEdgeMemory(configuration),
                   ladder::FIRST_TEMPORARY_BOOL + (range == ladder::NO_RANGE ? 0u : range));
     _loaded = true;
+    newEdges.clear();
     wantsLongScans = false;
 }
 

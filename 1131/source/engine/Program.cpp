@@ -2,11 +2,13 @@
 
 #include "engine/BlockImage.h"
 #include "instructions/Rows.h"
+#include <Platform/Crc.h>
 #include <rackio/IoTypes.h>
 
 #include <algorithm>
 #include <bitset>
 #include <cstring>
+#include <map>
 
 namespace ladder {
 namespace {
@@ -125,6 +127,41 @@ void forEachWord(const Instruction& instruction, Visit visit) {
             visit(operand, *word++);
 }
 
+/// Shows each edge of a prepared program, with its memory and a sum of what it looks at: a contact
+/// at its operand, a coil at its rung, and both through relays.
+template <typename Visit>
+void forEachEdge(std::span<const be16> program, std::uint16_t first, Visit visit) {
+    const auto add = [](std::uint32_t& sum, std::uint32_t more) {
+        sum = crc32_buffer_update(&more, sizeof more, sum);
+    };
+    std::map<std::pair<Kind, std::uint16_t>, std::uint32_t> relays; // the rung of the last coil
+    for (const bool knowsCoilsBehind : {false, true}) {
+        std::uint32_t rung = 0;
+        std::uint16_t edge = first, next = first;
+        forEachInstruction(program, next, [&](const Instruction& i, std::size_t position) {
+            if (i.operands.empty())
+                return; // a yield may stand anywhere
+            std::uint32_t sum = 0;
+            add(sum, program[position]);
+            forEachWord(i, [&](OperandKind kind, std::uint16_t index) {
+                add(sum, index);
+                if (const auto relay = relays.find({kind, index});
+                    relay != relays.end() && !kind.isCoil)
+                    add(sum, relay->second);
+            });
+            if (i.info->beginsRung())
+                rung = 0;
+            add(rung, sum);
+            const OperandKind operand = i.info->operands[0];
+            if (operand.isCoil)
+                sum = relays[{operand, i.operands[0]}] = rung;
+            if (next != edge && knowsCoilsBehind)
+                visit(*i.info, sum, nvol1131.B[edge]);
+            edge = next;
+        });
+    }
+}
+
 bool isMove(const Instruction& instruction) {
     return instruction.info->trait == Trait::Moves && !instruction.operands.empty();
 }
@@ -140,6 +177,23 @@ std::optional<Fault> findFault(std::span<const be16> program, Form form, std::ui
             return std::nullopt;
         position += 1 + instruction.info->words;
     }
+}
+
+EdgeMemories carryEdges(std::span<const be16> before, std::uint16_t firstBefore,
+                        std::span<const be16> program, std::uint16_t first, bool runs) {
+    std::map<std::uint32_t, std::uint8_t> known;
+    forEachEdge(before, firstBefore,
+                [&](const OpCodeInfo&, std::uint32_t edge, auto& memory) { known[edge] = memory; });
+    EdgeMemories added;
+    forEachEdge(program, first, [&](const OpCodeInfo& info, std::uint32_t edge, auto& memory) {
+        const bool rises = std::string_view(info.name).find("PE") != std::string_view::npos;
+        const bool pulses = !runs && info.operands[0] == Kind::Bool;
+        const auto same = known.find(edge);
+        memory = same != known.end() ? same->second : truth(rises && !pulses);
+        if (same == known.end() && runs)
+            added.emplace_back(&memory, memory);
+    });
+    return added;
 }
 
 std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group) {
@@ -258,11 +312,6 @@ void Results::keep() const {
 void Results::take(bool withInputs) const {
     for (std::size_t i = 0; i < count(withInputs); ++i)
         std::memcpy(_values[i], &nvol1131.B[_firstBool + i * BOOLS], BOOLS);
-}
-
-void Results::forget() const {
-    for (std::size_t i = _firstBool; i < END_OF_TEMPORARY_BOOLS; ++i)
-        nvol1131.B[i] = BOOL_OFF;
 }
 
 void Program::load(std::span<const be16> words, Pass pass, std::uint16_t first, std::size_t end) {

@@ -48,13 +48,7 @@ struct Queue {
                                           : std::span<befloat>();
     }
 
-    void disable() const {
-        empty = level = full = BOOL_OFF;
-        if (nvol1131.sVar1131.ulNewProgram) {
-            show({});
-            std::ranges::fill(storage(capacity), 0.0f);
-        }
-    }
+    void disable() const { empty = level = full = BOOL_OFF; }
     Eno run(const CLadder&) const {
         if (reset == BOOL_ON) {
             count = 0;

@@ -89,8 +89,9 @@ struct RateMeter {
     LongS address{"channel: rack x 1000 + slot x 100 + group x 10 + point"};
     LongD average{"mean rate"}, total{"total"}, last{"total before the last reset"};
 
+    /// One of which a new version has kept nothing begins anew.
     void disable() const {
-        if (!nvol1131.sVar1131.ulNewProgram)
+        if (!nvol1131.sVar1131.ulNewProgram || total != 0 || last != 0)
             return;
         q = BOOL_OFF;
         rate = spare = average = total = last = 0;
@@ -143,6 +144,8 @@ struct WindowCounters {
 
     void disable() const {
         for (std::size_t i = 0; nvol1131.sVar1131.ulNewProgram && i < CHANNELS; ++i) {
+            if (total[i] != 0 || last[i] != 0)
+                continue;
             q(i) = BOOL_OFF;
             count[i] = time[i] = total[i] = last[i] = 0;
             if (const auto channel = PulseChannel::at(address[i]))

@@ -83,11 +83,9 @@ TEST(Fifo, RecordsCarryTheLocalTime) {
     EXPECT_EQ(stored(100, 8), (Series{6, 9, 5, 14, 20, 12, 26, 7}));
     EXPECT_EQ(stored(SECOND, 6), (Series{9, 5, 14, 20, 12, 26}));
 
-    fifo.scan({{EN, OFF}});
-    EXPECT_EQ(stored(100, 1), Series{6});
     nvol1131.sVar1131.ulNewProgram = FLAG_ON;
-    EXPECT_EQ(fifo.scan()[YEAR], 0);
-    EXPECT_EQ(stored(100, 14), Series(14));
+    EXPECT_EQ(fifo.scan({{EN, OFF}})[YEAR], 26);
+    EXPECT_EQ(stored(100, 1), Series{6});
 }
 
 TEST(Fifo, StoresNothingWhereItDoesNotFit) {

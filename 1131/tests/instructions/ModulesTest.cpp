@@ -236,7 +236,12 @@ TEST_F(PulseAccumulators, RatesAreAveragedOverTwentyScans) {
 
     EXPECT_EQ(meter.scan({{EN, OFF}})[LAST], 39);
     nvol1131.sVar1131.ulNewProgram = FLAG_ON;
-    EXPECT_EQ(meter.scan()[LAST], 0);
+    EXPECT_EQ((Series{meter.scan()[LAST], meter[RATE]}), (Series{39, 300'000'000}));
+    nvol1131.sDataPulse[1].rateCount[10] = 20;
+    channel.state = BOOL_ON;
+    meter.scan({{TOTAL, 0}, {LAST, 0}}); // the version has kept nothing
+    EXPECT_EQ(nvol1131.sDataPulse[1].rateCount[10], 0);
+    EXPECT_EQ(channel.state, BOOL_OFF);
 }
 
 TEST_F(PulseAccumulators, WindowsCloseOnceAlsoAfterAPause) {

@@ -4,11 +4,6 @@
 #include <APShell/ApplicationTime.h>
 #include <APShell/SoftTimers.h>
 
-unsigned long fromEnvironment(const char* name, unsigned long standard) {
-    const char* value = std::getenv(name);
-    return value ? std::strtoul(value, nullptr, 10) : standard;
-}
-
 std::string words(std::initializer_list<std::uint32_t> values) {
     std::string text;
     for (const be32 value : values)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <APShell/BlockVfd.h>
+#include <Environment.h>
 #include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 #include <TestStack.h>
@@ -15,8 +16,6 @@ template <typename Record>
 std::string digitsOf(const Record& record) {
     return digits(bytesOf(record));
 }
-/// A number that says how long a random test runs, or where it begins.
-unsigned long fromEnvironment(const char* name, unsigned long standard);
 /// Values of u32.
 std::string words(std::initializer_list<std::uint32_t> values);
 

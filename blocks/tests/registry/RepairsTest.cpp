@@ -7,6 +7,7 @@
 #include "RackBlocks.h"
 #include "Setting.h"
 #include <APShell/Links.h>
+#include <Environment.h>
 #include <blocks/Shell.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Control.h>
@@ -14,18 +15,12 @@
 #include <blocks/names/Logic.h>
 #include <blocks/names/Transfer.h>
 
-#include <cstdlib>
 #include <random>
 #include <set>
 
 namespace {
 
 using namespace names;
-
-unsigned long fromEnvironment(const char* name, unsigned long standard) {
-    const char* value = std::getenv(name);
-    return value ? std::strtoul(value, nullptr, 10) : standard;
-}
 
 /// In the order of their execution.
 enum Member : std::uint8_t {

@@ -133,7 +133,7 @@ void checkCoils(const Project& project) {
     std::set<std::uint16_t> read;       // by the rung
     for (const Operand& operand : operandsOf(project)) {
         const std::string_view name = operand.instruction.name;
-        if (name.starts_with("LD") && !operand.kind.isCoil)
+        if (operand.instruction.beginsRung())
             read.clear();
         if (operand.kind != ladder::Kind::Channel || !project.drives(operand.index / POINTS))
             continue;
