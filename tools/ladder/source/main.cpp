@@ -247,6 +247,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
             tools::warn("its modules work when the function blocks have been executed twice more");
         warnOfNamedPoints(project, rack);
         warnOfUndeclaredModules(project);
+        warnOfSharedMemory(project);
         checkRack(link, project);
         std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                     project.name.c_str(), readState(link));
