@@ -240,52 +240,6 @@ TEST_F(LadderBlock, KeepsValueStatusAndLinksOfAParameterAtItsDatum) {
     EXPECT_FALSE(CheckInputLinked(SLOT, FIRST + 1));
 }
 
-TEST_F(LadderBlock, LinksOfADatumThatStoodTwiceGoWhereItStillIs) {
-    const Datum in{DATA_LS, 1}, out{DATA_LS, 0}, otherIn{DATA_LS, 3}, otherOut{DATA_LS, 2};
-    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
-    const std::uint16_t pidIn = kPidBlock.indexOf(names::IN),
-                        pidOut = kPidBlock.indexOf(names::OUT);
-    writeParameter(pid, pidOut, 2, befloat{40});
-    setMode(SLOT, AUTO);
-    const std::pair<Data, Data> next[] = {{{in, otherIn}, {out, otherOut}}, {{in}, {out}}};
-    for (const auto& [inputs, outputs] : next) {
-        bind({}, {}, {in, in}, {out, out});
-        link(0, FIRST_INDEX + 3, FbsGetIdxFromPosAndRelIdx(pid, pidIn));
-        link(1, FbsGetIdxFromPosAndRelIdx(pid, pidOut), FIRST_INDEX + 1);
-        bind({}, {}, inputs, outputs);
-        nvol1131.LS[0] = 7;
-        nvol1131.LS[2] = 8;
-        nvol1131.LS[1] = nvol1131.LS[3] = 0;
-        cycle();
-        cycle(pid);
-        EXPECT_EQ(wire(read<FloatStatus>(pidIn, pid)), wire(FloatStatus{GOOD, 7}));
-        EXPECT_EQ(wire(nvol1131.LS[1], nvol1131.LS[3]), wire(be32(40), be32(0)));
-    }
-}
-
-TEST_F(LadderBlock, HasOneSourceWhereTwoInputsOfADatumBecomeOne) {
-    const Datum datum{DATA_LS, 1};
-    const std::uint16_t out = kPidBlock.indexOf(names::OUT);
-    const auto source = [out](float value) {
-        const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
-        writeParameter(pid, out, 2, befloat{value});
-        return FbsGetIdxFromPosAndRelIdx(pid, out);
-    };
-    const std::uint16_t one = source(40), other = source(50);
-    setMode(SLOT, AUTO);
-    for (const std::uint16_t place : {0, 1}) { // in the list of links
-        bind({}, {}, {datum, datum}, {});
-        link(place, one, FIRST_INDEX);
-        link(1 - place, other, FIRST_INDEX + 1);
-        cycle();
-        EXPECT_EQ(nvol1131.LS[1], 50);
-        bind({}, {}, {datum}, {});
-        cycle();
-        EXPECT_EQ(nvol1131.LS[1], 50);
-        EXPECT_EQ(asLinkObject[place].service, LinkService::None);
-    }
-}
-
 TEST_F(LadderBlock, FollowsItsDataThroughProjectsWithoutDeviceType) {
     constexpr std::uint32_t NONE = 0;
     const Datum one{DATA_LS, 0}, other{DATA_LS, 1};

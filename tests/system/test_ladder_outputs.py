@@ -148,7 +148,7 @@ class LadderOutputs(ExampleTest):
         self.length = random.choice(list(CONTACTS))
         self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
         self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
-        result = self.try_shell("qkrm-ladder download -", self.project())
+        result = self.try_shell("qkrm-ladder --replace=PLANT download -", self.project())
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def start_plant(self):
@@ -321,7 +321,7 @@ class BesideBlocks(LadderOutputs):
         self.draw_block_lines()
         with tempfile.NamedTemporaryFile("w") as file:
             print(self.project(), file=file, flush=True)
-            tool = self.background(f"qkrm-ladder download {file.name}")
+            tool = self.background(f"qkrm-ladder --replace=PLANT download {file.name}")
             time.sleep(random.random() / 2)
             self.module.power_off()
             tool.kill()

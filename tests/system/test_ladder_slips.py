@@ -174,6 +174,20 @@ class Plant(ExampleTest):
                 self.assert_as_expected()
         print(f"{self.id()}: {dict(outcomes)}")
 
+    def test_own_memory_that_another_instruction_changes_is_named(self):
+        """A total may have two flows, and anyone may look at what an instruction remembers."""
+        program = "LDFF 0; STM 0\n_TOT 0,1,2,3, 1,8,1,4,9; _TOFFr 5,6,2,0,7\n%s\n_END\n"
+        for line, named in {
+            "_TOT 0,1,2,3, 1,8,1,5,9": "",
+            "MOVFF 9,6; LDM 7; STM 12": "",
+            "_TOT 0,1,2,3, 1,10,1,5,9": "FD9 in lines 2 3",
+            "_TOFFr 10,11,2,0,7": "bool 7 in lines 2 3",
+            "_ADDr 0,1, 3,3,9; STM 7\nSTM 7": "FD9 in lines 2 3; bool 7 in lines 2 3 4",
+        }.items():
+            with self.subTest(line=line):
+                told = self.try_shell("qkrm-ladder download -", program % line).stderr
+                self.assertEqual(told.strip().rpartition("changed by another one: ")[2], named)
+
     def test_a_queue_is_carried_over_and_what_is_dropped_is_told(self):
         queue = """
             project QUEUE

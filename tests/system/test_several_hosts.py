@@ -124,7 +124,7 @@ class LadderHost(Host):
     def draw_change(self):
         number = next(self.numbers)
         if random.random() < 0.5:
-            return "qkrm-ladder download -", self.project(number), {"project": number}
+            return "qkrm-ladder --replace=PLANT download -", self.project(number), {"project": number}
         preset = random.choice(PRESETS)
         return f"qkrm-ladder write {preset}={number}", "", {preset: number}
 

@@ -49,12 +49,13 @@ class Guide(GuideTest):
         self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Good 12"])
         self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-blocks show"))
         project = self.shell("qkrm-ladder project").replace("block AO", "block AO FS9\nblock AO", 1)
-        told = self.try_shell("qkrm-ladder download -", project).stderr
+        download = "qkrm-ladder --replace=JOINED download -"
+        told = self.try_shell(download, project).stderr
         self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
         self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-blocks show"))
-        told = self.try_shell("qkrm-ladder download -", project.replace("FS9", "FS8")).stderr
+        told = self.try_shell(download, project.replace("FS9", "FS8")).stderr
         self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
-        told = self.try_shell("qkrm-ladder download -", project.replace("block AO FS0 B80", "")).stderr
+        told = self.try_shell(download, project.replace("block AO FS0 B80", "")).stderr
         self.assertIn("with their links: FFB_AO_2\n", told)
         self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Bad..."])
 
@@ -84,6 +85,42 @@ class Tags(ExampleTest, HseTest):
 
         self.shell("qkrm-ladder download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
         self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")
+
+    def test_a_datum_of_the_block_keeps_its_name(self):
+        """Another version is refused, while the ladder runs and while it stands, unless it is meant. What
+        the refusal advises goes through."""
+        lines = ["block DO B10240\n", "block DO B10241\n", "block AI FS3\n"]
+        project = "project P\nB10240 = 1\nB10241 = 1\nB10299 = 1\n" + "".join(lines) + "_END\n"
+        first, last, only = lines
+        before = project.replace(first, "block DO B10242\n" + first)
+        self.shell("qkrm-ladder download -", before)
+        self.shell("qkrm-ladder download - && qkrm-ladder run", project)  # there is no block yet
+        file = "device P 7\nblock LOGIC 1131 at 0\n  MODE_BLK.TARGET = Auto\n"
+        self.shell("qkrm-blocks download -", file)
+        values = "qkrm-blocks read LOGIC.FFB_DO_1 LOGIC.FFB_DO_2"
+        self.expect(values, ["... = Good 1", "... = Good 1"])
+        for state in "run", "stop":
+            self.shell(f"qkrm-ladder {state}")
+            for old, new, lost in (
+                (first, "block DO B10242\n" + first, "B10240 would lose its name FFB_DO_1"),
+                (first, "", "B10240 would lose its name FFB_DO_1"),
+                (last, "", "B10241 would lose its name FFB_DO_2"),
+                (only, "block AI FS4\n", "FS3 would lose its name FFB_AI_1"),
+                (only, "", "FS3 would lose its name FFB_AI_1"),
+            ):
+                with self.subTest(state=state, old=old, new=new):
+                    refused = self.try_shell("qkrm-ladder download -", project.replace(old, new))
+                    self.assertEqual(refused.returncode, 1)
+                    self.assertIn(lost, refused.stderr)
+                    self.assertIn('say "--replace=P" before', refused.stderr)
+        gone = project.replace(first, "block DO B10240 B10299\n").replace(last, last + "block DO B10242\n")
+        self.shell("qkrm-ladder download - && qkrm-ladder run", gone)
+        self.expect(values, ["... = Bad(0x00) 1", "... = Good 1"])
+        told = self.try_shell("qkrm-ladder --replace=P download -", before)
+        self.assertEqual((told.returncode, "FFB_DO_1 is now FFB_DO_2" in told.stderr), (0, True))
+        self.shell("qkrm-ladder stop")
+        told = self.try_shell("qkrm-ladder download -", project.replace("project P", "project Q"))
+        self.assertEqual(told.returncode, 0, told.stderr)
 
     def test_an_interlock_holds_while_the_block_gets_an_input(self):
         """The ladder holds the valve closed, by links from outputs that get other indexes."""
@@ -153,7 +190,7 @@ class Tags(ExampleTest, HseTest):
 
         def passes(datagram, to_module):
             if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
-                self.try_shell("timeout -s KILL 3 qkrm-ladder download -", projects.pop())
+                self.try_shell("timeout -s KILL 3 qkrm-ladder --replace=- download -", projects.pop())
             return True
 
         command = f"qkrm-blocks --module={Relay(self, passes=passes).address} download -"
@@ -167,12 +204,13 @@ class Tags(ExampleTest, HseTest):
         file = "device P 7\nmacrocycle 200\nblock LOGIC 1131 at 0\n  MODE_BLK.TARGET = Auto\n"
         self.shell("qkrm-ladder download -", "".join(lines) + rest)
         self.shell("qkrm-blocks download -", file + "publish LOGIC.FFB_AO_1\n")
-        self.assertIn("FFB_AO_1", self.try_shell("qkrm-ladder download -", lines[1] + rest).stderr)
+        told = self.try_shell("qkrm-ladder --replace=- download -", lines[1] + rest).stderr
+        self.assertIn("with their links: FFB_AO_1", told)
         projects = ["".join(lines) + rest]
 
         def passes(datagram, to_module):
             if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
-                self.try_shell("qkrm-ladder download -", projects.pop())
+                self.try_shell("qkrm-ladder --replace=- download -", projects.pop())
             return True
 
         relay = Relay(self, passes=passes)

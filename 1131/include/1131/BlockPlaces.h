@@ -16,9 +16,8 @@ struct BlockBinding {
     std::span<const SIOLocator> locators; ///< laid out for these counts (LocatorLayout)
 };
 
-/// One that is bound to the same data as before goes where these are now, also to another one that
-/// has them. One whose data no other of its kind has takes in its place what is new there, if
-/// anything is; else it is gone.
+/// One that is bound to the same data as before goes where these are now. One whose data no other
+/// of its kind has takes in its place what is new there, if anything is; else it is gone.
 blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding& now);
 /// What the block has once a project with these counts is in force: what that declares, or its own
 /// where the project only has as many inputs and outputs for it. Under any other one it rests.

@@ -49,10 +49,6 @@ bool areSame(std::span<const SIOLocator> one, std::span<const SIOLocator> other)
     });
 }
 
-bool areAny(std::span<const SIOLocator> data) {
-    return std::ranges::any_of(data, [](const SIOLocator& one) { return one.kind != 0; });
-}
-
 bool hasParameters(const SNumIO& io) {
     return blocks::fitsBlock(io) && hasRoomFor(io);
 }
@@ -76,11 +72,11 @@ blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding&
         std::ranges::fill(mine, blocks::NO_LADDER_PLACE);
         if (!hasParameters(now.io))
             continue;
-        const auto settle = [&](auto belongs, bool shares = false) {
+        const auto settle = [&](auto belongs) {
             for (std::size_t from = 0; from < old.count; ++from)
                 for (std::size_t to = 0; to < present.count; ++to)
                     if (const std::size_t number = present.firstNumber + to;
-                        mine[from] == blocks::NO_LADDER_PLACE && (shares || !taken[number]) &&
+                        mine[from] == blocks::NO_LADDER_PLACE && !taken[number] &&
                         belongs(from, to)) {
                         mine[from] = static_cast<std::uint16_t>(number);
                         taken.set(number);
@@ -92,10 +88,6 @@ blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding&
         // Several may be bound to the same data: those that can stay do.
         settle([&](std::size_t from, std::size_t to) { return from == to && isSame(from, to); });
         settle(isSame);
-        const auto isStillThere = [&](std::size_t from, std::size_t to) {
-            return areAny(dataOf(before, old, from)) && isSame(from, to);
-        };
-        settle(isStillThere, true);
         settle([](std::size_t from, std::size_t to) { return from == to; });
     }
     return places;

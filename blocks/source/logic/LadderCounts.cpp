@@ -9,8 +9,6 @@
 #include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
 
-#include <bitset>
-
 namespace blocks {
 
 bool FB1131FfbNumIOValid() {
@@ -81,29 +79,12 @@ LadderImage movedImage(const LadderImage& old, const SNumIO& declared, const Lad
     return image;
 }
 
-/// Inputs of one datum may become one input. Then the last that has a source keeps it, whose value
-/// was the datum's: with two it would change between theirs.
-LadderPlaces withOneSourceEach(LadderPlaces places) {
-    std::bitset<MOST_LADDER_PARAMETERS> isFed;
-    for (std::size_t number = ownParameters(); number-- > 0;) {
-        std::uint16_t& place = places[number];
-        const auto index = static_cast<std::uint16_t>(FIRST_LADDER_PARAMETER + number);
-        if (place == NO_LADDER_PLACE || !shellSide.isInputFed(LADDER_BLOCK_SLOT, index))
-            continue;
-        if (isFed[place])
-            place = NO_LADDER_PLACE;
-        else
-            isFed.set(place);
-    }
-    return places;
-}
-
 } // namespace
 
 void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places) {
     if (countsChange.isUnderWay)
         return;
-    shellSide.liftLinks(withOneSourceEach(places));
+    shellSide.liftLinks(places);
     if (!FB1131Exist())
         *ladderEngine.sMirrorVars = {};
     else

@@ -166,6 +166,16 @@ std::vector<Datum> dataOf(const BlockLines& block) {
     return data;
 }
 
+std::string lostName(const BlockLines& before, const BlockLines& block) {
+    const auto now = namedParameters(block);
+    for (const NamedParameter& old : namedParameters(before)) {
+        const auto present = std::ranges::find(now, old.name, &NamedParameter::name);
+        if (present == now.end() || present->value != old.value)
+            return textOf(old.value) + " would lose its name " + old.name;
+    }
+    return {};
+}
+
 void sendBlockIo(Link& link, const BlockLines& block) {
     const blocks::BlockType& type = blocks::k1131Block;
     const auto& n = block.groups;

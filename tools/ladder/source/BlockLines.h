@@ -29,6 +29,9 @@ struct BlockLines {
 void parseBlockLine(std::istream& words, BlockLines& block);
 /// Every datum that the lines name.
 std::vector<ladder::Datum> dataOf(const BlockLines& block);
+/// What becomes of the first datum that has not its name of before, or nothing. Who knows it by
+/// that name would find another one there, now or behind a later version.
+std::string lostName(const BlockLines& before, const BlockLines& block);
 /// Counts and locators, in a download.
 void sendBlockIo(Link& link, const BlockLines& block);
 bool hasBlock(Link& link);

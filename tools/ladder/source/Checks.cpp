@@ -155,6 +155,42 @@ void checkCoils(const Project& project) {
     }
 }
 
+bool isMemory(const Operand& operand) {
+    return ladder::rolesOf(operand.instruction)[operand.ordinal].role == ladder::OWN_MEMORY;
+}
+
+/// Of a bool, a result, or a point.
+std::string nameOf(const Operand& operand) {
+    using ladder::Kind;
+    const char* area = operand.kind == Kind::Bool     ? "bool "
+                       : operand.kind == Kind::LongD  ? "LD"
+                       : operand.kind == Kind::FloatD ? "FD"
+                                                      : "";
+    return area + std::to_string(operand.index);
+}
+
+/// Of the bools of a function the table does not tell it.
+bool isWritten(const Operand& operand) {
+    using ladder::Kind;
+    return operand.kind.isCoil || (operand.instruction.trait != ladder::Trait::Moves &&
+                                   (operand.kind == Kind::LongD || operand.kind == Kind::FloatD));
+}
+
+/// Also where one stands there twice on purpose, as for two flows into one total: only its settings
+/// differ, and what enables it.
+bool isSameInstruction(const Project& project, const Operand& one, const Operand& other) {
+    if (&one.instruction != &other.instruction)
+        return false;
+    const auto roles = ladder::rolesOf(one.instruction);
+    for (std::size_t i = 0; i < roles.size(); ++i)
+        if (roles[i].kind != ladder::Kind::LongS && roles[i].kind != ladder::Kind::FloatS &&
+            !roles[i].role.starts_with("enable") &&
+            project.program[one.position - one.ordinal + i] !=
+                project.program[other.position - other.ordinal + i])
+            return false;
+    return true;
+}
+
 } // namespace
 
 void checkChannels(const Project& project, backplane::Kind rack) {
@@ -212,6 +248,32 @@ void warnOfUndeclaredModules(const Project& project) {
             tools::warn(operand.instruction.name +
                         (" has no module: LS" + std::to_string(operand.index)) + " names " +
                         textOfSlot(*code) + ", which no \"module\" line declares");
+}
+
+void warnOfSharedMemory(const Project& project) {
+    const std::vector<Operand> operands = operandsOf(project);
+    std::map<std::string, const Operand*> owners;
+    for (const Operand& operand : operands)
+        if (isMemory(operand))
+            owners.try_emplace(nameOf(operand), &operand);
+    std::map<std::string, std::set<int>> shared; // each with its lines
+    for (const Operand& operand : operands) {
+        if (!isMemory(operand) && !isWritten(operand))
+            continue;
+        const auto owner = owners.find(nameOf(operand));
+        if (owner == owners.end() || isSameInstruction(project, operand, *owner->second))
+            continue;
+        for (const Operand* one : {&operand, owner->second})
+            shared[owner->first].insert(project.lines[one->position]);
+    }
+    std::string list;
+    for (const auto& [name, lines] : shared) {
+        list += (list.empty() ? "" : "; ") + name + " in lines";
+        for (const int line : lines)
+            list += ' ' + std::to_string(line);
+    }
+    if (!list.empty())
+        tools::warn("the own memory of one instruction is changed by another one: " + list);
 }
 
 void completeModules(Project& project, const backplane::Rack& declared) {

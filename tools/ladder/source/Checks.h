@@ -19,6 +19,9 @@ void warnOfDroppedOutputs(const Project& before, const Project& project);
 /// Warns of instructions whose module the project does not declare: their outputs stay as they are.
 void warnOfUndeclaredModules(const Project& project);
 
+/// Warns of data in which an instruction remembers something, and which another one changes.
+void warnOfSharedMemory(const Project& project);
+
 /// Finds the types of the digital modules, and declares both groups of one of which the project
 /// names the first. The module would take it for another type, and the function blocks may have
 /// declared what it is.

@@ -9,6 +9,13 @@
 #include <cstdlib>
 
 namespace host {
+namespace {
+
+constexpr std::pair<std::string_view, ladder::DataKind> PREFIXES[] = {
+    {"", DATA_POINT}, {"B", DATA_BOOL}, {"LS", DATA_LS},
+    {"LD", DATA_LD},  {"FS", DATA_FS},  {"FD", DATA_FD}};
+
+} // namespace
 
 Variable parseVariable(std::string_view text) {
     for (const Area* area : {&LS, &FS, &B}) {
@@ -29,9 +36,6 @@ std::string textOf(const Variable& variable) {
 }
 
 std::optional<ladder::Datum> findDatum(std::string_view text) {
-    constexpr std::pair<std::string_view, ladder::DataKind> PREFIXES[] = {
-        {"", DATA_POINT}, {"B", DATA_BOOL}, {"LS", DATA_LS},
-        {"LD", DATA_LD},  {"FS", DATA_FS},  {"FD", DATA_FD}};
     for (const auto& [prefix, kind] : PREFIXES)
         if (text.starts_with(prefix))
             if (const auto index = bsp::parseNumber<std::uint16_t>(text.substr(prefix.size())))
@@ -45,6 +49,12 @@ ladder::Datum parseDatum(std::string_view text) {
         throw Failure("\"" + std::string(text) +
                       "\" is no datum such as B5, LS0, LD0, FS0, FD0 or the point 200");
     return *datum;
+}
+
+std::string textOf(const ladder::Datum& datum) {
+    const auto* prefix =
+        std::ranges::find(PREFIXES, datum.kind, [](auto& one) { return one.second; });
+    return std::string(prefix->first) + std::to_string(datum.index);
 }
 
 std::uint32_t parseValue(const Area& area, const std::string& text) {

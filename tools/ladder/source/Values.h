@@ -53,6 +53,7 @@ std::string textOf(const Variable& variable);
 /// Any datum of the ladder: B5, LS0, LD0, FS0, FD0, or the channel number of a point.
 std::optional<ladder::Datum> findDatum(std::string_view text);
 ladder::Datum parseDatum(std::string_view text);
+std::string textOf(const ladder::Datum& datum);
 
 /// Values are kept as the 32 bits that the module keeps; bools are 0 or 0xFF.
 std::uint32_t parseValue(const Area& area, const std::string& text);

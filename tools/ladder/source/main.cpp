@@ -190,6 +190,10 @@ void refuseAmbiguousName(const Project& project, const Present& present) {
                       "\" in the file to go on with its values, or another name to begin without");
 }
 
+std::string sayReplace(const Present& present) {
+    return "say \"--replace=" + present.name + "\" before \"download\"";
+}
+
 /// The file may be another plant's, or have a slip in its name.
 void refuseOtherProject(Link& link, const Place& place, const Project& project,
                         const Present& present) {
@@ -202,8 +206,21 @@ void refuseOtherProject(Link& link, const Place& place, const Project& project,
         throw Failure("this is the project " + project.name + ", but " + module + " runs " + there +
                       ", whose outputs would go off, and whose setpoints and totals would be lost. "
                       "A new version of it says \"project " +
-                      there + "\"; to replace it by another project, say \"--replace=" + there +
-                      "\" before \"download\"");
+                      there + "\"; to replace it by another project, " + sayReplace(present));
+}
+
+/// Without the 1131 block nobody knows its names.
+void refuseOtherNames(Link& link, const Place& place, const Project& project,
+                      const Present& present) {
+    const Project* const before = present.before(project);
+    const std::string lost = before ? lostName(before->block, project.block) : "";
+    if (!lost.empty() && place.replaced != present.name && hasBlock(link))
+        throw Failure(lost +
+                      " in the 1131 block, by which other blocks and modules know it. Put "
+                      "new \"block\" lines behind those of their kind, and keep the line of "
+                      "a datum that goes, for an output with a failure bool that is on. To "
+                      "change names all the same, " +
+                      sayReplace(present) + "; the values stay");
 }
 
 /// Answers false when another host's download has come between.
@@ -216,6 +233,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
     tools::forFile(file, [&] {
         refuseAmbiguousName(project, present);
         refuseOtherProject(link, place, project, present);
+        refuseOtherNames(link, place, project, present);
         checkChannels(project, rack);
     });
     const bool hasNewModules = !present.project || !haveSameModules(*present.project, project);
@@ -229,6 +247,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
             tools::warn("its modules work when the function blocks have been executed twice more");
         warnOfNamedPoints(project, rack);
         warnOfUndeclaredModules(project);
+        warnOfSharedMemory(project);
         checkRack(link, project);
         std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                     project.name.c_str(), readState(link));
@@ -338,7 +357,7 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"download", "FILE", 1, 1, loadProject,
      "Puts a project into the module; \"-\" reads it from the standard input. While a program "
      "runs, the new one runs at once; one of another project is refused then, unless --replace "
-     "names the project that it replaces."},
+     "names the project that it replaces. So is one that changes names in the 1131 block."},
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram,
      "Stops it: outputs take their save values, but those of remote analog modules stay, and so do "
