@@ -346,6 +346,29 @@ TEST_F(LadderBlock, RestsUnderAProjectThatDoesNotDeclareIt) {
     EXPECT_EQ(FBInstantiate(k1131Block.ddItem), SLOT) << "its slot was kept free";
 }
 
+/// The output follows the input, by way of a relay that only the last rung sets.
+TEST_F(LadderBlock, GivesNoOutputFromBeforeARestart) {
+    downloadUsual();
+    TestProgram("LDM 30; STM 2; LDM 0; STM 30");
+    pLadder->programReplaced();
+    setMode(SLOT, AUTO);
+    const auto outputAfterRestart = [](std::uint8_t input) {
+        FBPowerUp();
+        writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{GOOD, input});
+        nvol1131.B[2] = nvol1131.B[30] = BOOL_OFF;
+        FbkApExecuteFunctionBlock(SLOT);
+        return read<DiscreteStatus>(FIRST + 2).value;
+    };
+    for (const std::uint8_t input : {1, 1, 0, 1})
+        EXPECT_EQ(outputAfterRestart(input), input);
+
+    pLadder->ChooseMode(RunMode::Stop);
+    RTOS_Sleep(100);
+    const std::uint32_t before = RTOS_GetTicks();
+    EXPECT_EQ(outputAfterRestart(0), 1) << "a stopped ladder gives none";
+    EXPECT_EQ(RTOS_GetTicks(), before);
+}
+
 TEST_F(LadderBlock, NeverWaitsForAScan) {
     pLadder->SetBackForeGroundTimes(40, 0);
     std::string text = "LDM 0; STM 20";
