@@ -110,7 +110,7 @@ TEST_F(LadderBlock, CarriesValuesWithTheirStatusBothWaysInAutoOnly) {
     const auto header = read<BlockHeader>(0);
     EXPECT_EQ(wire(header.numberOfParameters, header.profile, ulRManufId, uiRDevType),
               wire(be16(18), be16(0x8500), be32(0x1234), be16(0x77)));
-    EXPECT_EQ(read<FloatStatus>(FIRST + 4).status, 0x83);
+    EXPECT_EQ(read<DiscreteStatus>(FIRST + 2).status, 0x83);
 
     nvol1131.LS[0] = 7;
     nvol1131.B[2] = nvol1131.B[12] = BOOL_ON;
@@ -298,6 +298,47 @@ TEST_F(LadderBlock, RestsUnderAProjectThatDoesNotDeclareIt) {
     while (FBInstantiate(kDiBlock.ddItem)) {
     }
     EXPECT_EQ(FBInstantiate(k1131Block.ddItem), SLOT) << "its slot was kept free";
+}
+
+/// The output follows the input, by way of a relay that only the last rung sets.
+TEST_F(LadderBlock, GivesNoOutputFromBeforeARestart) {
+    downloadUsual();
+    TestProgram("LDM 30; STM 2; LDM 0; STM 30");
+    pLadder->programReplaced();
+    setMode(SLOT, AUTO);
+    const auto outputAfterRestart = [](std::uint8_t input) {
+        FBPowerUp();
+        writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{GOOD, input});
+        nvol1131.B[2] = nvol1131.B[30] = BOOL_OFF;
+        FbkApExecuteFunctionBlock(SLOT);
+        return read<DiscreteStatus>(FIRST + 2).value;
+    };
+    for (const std::uint8_t input : {1, 1, 0, 1})
+        EXPECT_EQ(outputAfterRestart(input), input);
+
+    pLadder->ChooseMode(RunMode::Stop);
+    RTOS_Sleep(100);
+    const std::uint32_t before = RTOS_GetTicks();
+    EXPECT_EQ(outputAfterRestart(0), 1) << "a stopped ladder gives none";
+    EXPECT_EQ(RTOS_GetTicks(), before);
+}
+
+/// A controller would take 0 for its setpoint. A discrete one is off.
+TEST_F(LadderBlock, HasNoAnalogOutputBeforeTheLadderGivesIt) {
+    bind({}, {}, {}, {{DATA_FS, 0}});
+    setMode(SLOT, AUTO);
+    cycle();
+    pLadder->ChooseMode(RunMode::Stop);
+    RTOS_Sleep(100);
+    nvol1131.FS[1] = 70;
+    bind({}, {{DATA_BOOL, 5}}, {}, {{DATA_FS, 0}, {DATA_FS, 1}});
+    cycle();
+    EXPECT_EQ(read<DiscreteStatus>(FIRST).status, 0x83);
+    EXPECT_EQ(read<FloatStatus>(FIRST + 1).status, GOOD);
+    EXPECT_EQ(read<FloatStatus>(FIRST + 2).status, BAD);
+    pLadder->ChooseMode(RunMode::Run);
+    cycle();
+    EXPECT_EQ(wire(read<FloatStatus>(FIRST + 2)), wire(FloatStatus{GOOD, 70}));
 }
 
 TEST_F(LadderBlock, NeverWaitsForAScan) {

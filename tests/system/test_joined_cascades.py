@@ -79,6 +79,14 @@ class JoinedCascades(ExampleTest):
         self.assertEqual(seen[1:], ["Cas"])
         self.expect(modes, ["... = Cas", "... = Cas"])
 
+    def test_a_new_controller_begins_at_its_measured_value_until_the_ladder_runs(self):
+        self.shell("qkrm-rack set 1 50%; qkrm-ladder download -", LADDER.format(""))
+        file = FOLLOWER + LOGIC + "link LOGIC.FFB_AO_1 LIC.CAS_IN\n"
+        self.shell("qkrm-blocks download -", file)
+        self.await_steady("qkrm-blocks read LIC.SP.VALUE", 50, 0.5)
+        self.shell("qkrm-ladder run")
+        self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL LIC.SP.VALUE", ["... = Cas", "... = 60"])
+
     def test_a_valve_obeys_the_ladder_while_that_gets_a_sensor(self):
         self.shell("qkrm-rack set 2 30%; qkrm-ladder download - && qkrm-ladder run", LADDER.format(""))
         file = broken.LOOP.replace("link LIC.OUT LV", "link LOGIC.FFB_AO_1 LV") + SENSOR + LOGIC

@@ -63,6 +63,12 @@ _END
 """
 
 
+def forget_waking(trace):
+    """The module begins by waking all others, from 0.0 to 15.3, while outputs are off."""
+    awake = max(i for i, write in enumerate(trace.writes) if write.module == "15.3") + 1
+    trace.writes = trace.writes[awake:]
+
+
 class Restarts(ExampleTest):
     settings = {"controller": 1}
 
@@ -107,13 +113,34 @@ class Restarts(ExampleTest):
             self.expect("qkrm-rack get 310", on[1:] if ladder_runs else ["off"])
             trace.await_outputs_of(self.module)
             trace.stop()
-            # The module begins by waking all others, from 0.0 to 15.3, while outputs are off.
-            awake = max(i for i, write in enumerate(trace.writes) if write.module == "15.3") + 1
-            trace.writes = trace.writes[awake:]
+            forget_waking(trace)
             self.assert_explained(trace)
             self.assertIn(OPENED[self.level], trace.valve())
             total = self.pulses % 1000000
             self.expect("qkrm-blocks read FT.OUT_ACCUM.VALUE", [f"... = {total}"])
+
+
+class MotorBehindTheLadder(ExampleTest):
+    """The ladder lets go of it at a restart, and waits for an input of the 1131 block."""
+
+    settings = {"controller": 1}
+    ladder = "inputs 20\nblock DO B1\nblock DI B2\nLDC 201\nORM 1\nANDM 2\nSTM 1\n_END"
+    blocks = BLOCKS.replace("link PERMIT.OUT_D PUMP", "link LOGIC.FFB_DO_1 PUMP")
+
+    def test_the_motor_stands_until_it_is_started(self):
+        self.shell("qkrm-ladder download -; qkrm-ladder run", self.ladder)
+        self.shell("qkrm-blocks download -", self.blocks)
+        for _ in kills(3):
+            self.shell("qkrm-rack set 200 on; qkrm-rack set 201 on")
+            self.expect("qkrm-rack get 300", ["on"])
+            self.shell("qkrm-rack set 201 off")
+            self.module.power_off()
+            trace = Trace(self, wait=False)
+            self.module.power_on()
+            trace.await_outputs_of(self.module)
+            trace.stop()
+            forget_waking(trace)
+            self.assertEqual(set(trace.motor()), {0})
 
 
 class ControllerAfterAPause(ExampleTest):

@@ -97,7 +97,8 @@ CLadderHW::CLadderHW()
 
 void CLadderHW::InitLadder(StartKind start) {
     IOSConnectLadder(side);
-    blocks::ladderEngine = {&nvol1131.sNumIO, &nvol1131.sMirrorVars, FfbCallLadderExecution};
+    blocks::ladderEngine = {&nvol1131.sNumIO, &nvol1131.sMirrorVars, FfbCallLadderExecution,
+                            awaitBlockOutputs};
     if (start == StartKind::Cold)
         coldStart();
     else

@@ -21,6 +21,7 @@ constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
 bool bWaitForFFBExecution = false;
 std::uint32_t waitingSince;    ///< tick
 bool blockHasExecuted = false; ///< since the start
+int awaitedScans = 0;          ///< that have yet to begin and end for the block
 
 bool blockExists() {
     return blocksSide.blockType(blocks::LADDER_BLOCK_SLOT) == blocks::LADDER_BLOCK_TYPE;
@@ -63,8 +64,12 @@ void pass() {
     }
     if (!blockExists() || blockStaysAway())
         bWaitForFFBExecution = false;
-    if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution)
-        return pLadder->Run_Ladder();
+    if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution) {
+        const bool isAwaited = awaitedScans > 0;
+        pLadder->Run_Ladder();
+        awaitedScans -= isAwaited && !ladder::scanIsPutOff;
+        return;
+    }
     IOSLadderBegins();
     pLadder->areModuleIdsOutdated = true;
     ladder::scanIsPutOff = false;
@@ -103,6 +108,16 @@ void Ladder_Task(std::uintptr_t) {
 void ladder::startScanThread() {
     constexpr std::uint32_t STACK = 10000, TIME_SLICE = 0, PRIORITY = 4;
     RTOS_CreateThread(Ladder_Task, 0, "Ladder", STACK, TIME_SLICE, PRIORITY);
+}
+
+void ladder::awaitBlockOutputs() {
+    constexpr std::uint32_t POLL_MS = 2, PATIENCE_MS = 2000;
+    const auto areToCome = [] {
+        return awaitedScans > 0 && nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut;
+    };
+    awaitedScans = blockHasExecuted ? 2 : 0; // the first may lack relays that its last rungs set
+    for (std::uint32_t ms = 0; areToCome() && ms < PATIENCE_MS; ms += POLL_MS)
+        RTOS_Sleep(POLL_MS);
 }
 
 void FfbCallLadderExecution() {

@@ -9,4 +9,7 @@ void startScanThread();
 /// In the last pass the program had still to wait for a module (rackio/Readings.h).
 extern bool scanIsPutOff;
 
+/// After a restart: waits until a program that runs has computed with what the 1131 block gives it.
+void awaitBlockOutputs();
+
 } // namespace ladder

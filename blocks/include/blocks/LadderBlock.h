@@ -3,7 +3,8 @@
 // The block's inputs and outputs are those that the ladder's project declares. Block and ladder
 // meet in an image that lies in the ladder's memory. Each copies to and from it in one go, without
 // a kernel call: the block when it executes, the ladder at the beginning and the end of a scan. So
-// neither waits for the other, and a whole scan works on the inputs of one execution.
+// neither waits for the other, and a whole scan works on the inputs of one execution. Only after a
+// restart do the blocks wait once, as the image has the outputs from before it.
 #pragma once
 
 #include <Platform/Records.h>
@@ -95,7 +96,8 @@ std::span<const Parameter> ladderParameterKinds();
 struct LadderEngine {
     const SNumIO* sNumIO; ///< in force
     SMirrorVars* sMirrorVars;
-    void (*FfbCallLadderExecution)(); ///< the block has copied its inputs
+    void (*FfbCallLadderExecution)();    ///< the block has copied its inputs
+    void (*awaitBlockOutputs)() = [] {}; ///< until a ladder that runs has computed with them
 };
 inline constinit LadderEngine ladderEngine{};
 

@@ -2,6 +2,7 @@
 // write those names, so a chain may lead back into itself: it ends before a block that has run.
 
 #include <blocks/FBAccess.h>
+#include <blocks/LadderBlock.h>
 #include <blocks/Resource.h>
 #include <blocks/Shell.h>
 #include <bsp/Processor.h>
@@ -13,10 +14,20 @@ namespace blocks {
 
 namespace {
 
+std::uint16_t execute(std::uint8_t slot) {
+    return isOccupied(slot) ? executeBlock(blockAt(slot)) : std::uint16_t{0};
+}
+
 /// Runs the block with the shell's work around it; answers the OD index of the next one.
 std::uint16_t executeOne(std::uint8_t slot) {
     shellSide.FbsPreProcessingTask(slot);
-    const std::uint16_t next = isOccupied(slot) ? executeBlock(blockAt(slot)) : std::uint16_t{0};
+    const bool hasRestarted = restartedSlots[slot];
+    std::uint16_t next = execute(slot);
+    if (slot == LADDER_BLOCK_SLOT && hasRestarted && !restartedSlots[slot]) {
+        // It still has those from before. Hosts can use a block between two executions.
+        ladderEngine.awaitBlockOutputs();
+        next = execute(slot);
+    }
     shellSide.FbsPostProcessingTask(slot);
     return next;
 }

@@ -70,6 +70,7 @@ constexpr decltype(&carryEntry<&LadderImage::analog>) CARRY_ENTRY[] = {
 
 LadderImage movedImage(const LadderImage& old, const SNumIO& declared, const LadderPlaces& places) {
     LadderImage image = newImage(declared);
+    image.analog = {}, image.multipleAnalog = {}; // bad: a setpoint that nobody has given is not 0
     for (std::uint16_t number = 0; number < ownParameters(); ++number) {
         const auto from = positionOf(FIRST_LADDER_PARAMETER + number, sFfbNumIO.counts());
         const auto to = positionOf(FIRST_LADDER_PARAMETER + places[number], declared.counts());

@@ -183,11 +183,21 @@ bool NewBlocks::wasSetpoint(std::uint32_t output) const {
     });
 }
 
+/// Whether it is an output of the 1131 block to which the ladder has yet to give a value. It may be
+/// stopped for long.
+bool NewBlocks::awaitsLadder(const LinkObject& link) const {
+    const Block* const source =
+        link.service == LinkService::Local ? _site.application.owner(link.localIndex) : nullptr;
+    return source && source->type->blockClass == blocks::BlockClass::FlexFB &&
+           (_diagram.isNew(source->index) ||
+            isBad(_site.session.read(application(link.localIndex))));
+}
+
 /// Whether a new controller gets a setpoint: in Cas from a block that does not begin where the
 /// controller is, and else from the file or the one of another type in whose place it is.
 bool NewBlocks::getsSetpoint(const Place& place) const {
     const Wire* const cascade = _diagram.wireTo(place.block->objectOf("CAS_IN").index);
-    if (cascade && (place.plan->target() & CAS)) {
+    if (cascade && (place.plan->target() & CAS) && !awaitsLadder(cascade->link)) {
         const std::uint32_t told = place.block->objectOf("BKCAL_OUT").index;
         return cascade->link.service != LinkService::Local ||
                wasSetpoint(cascade->link.localIndex) ||

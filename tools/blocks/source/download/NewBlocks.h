@@ -35,6 +35,7 @@ private:
     bool isOff(std::uint32_t index) const;
     bool drivesNothing(const Strategy::End& input) const;
     bool wasSetpoint(std::uint32_t output) const;
+    bool awaitsLadder(const LinkObject& link) const;
     bool getsSetpoint(const Place& place) const;
 
     bool isNewDelay(const Block& block) const;
