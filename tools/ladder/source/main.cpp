@@ -277,8 +277,8 @@ void printValue(const std::string& name, const std::string& value) {
     std::printf("%s = %s\n", name.c_str(), value.c_str());
 }
 
-/// Other data have no place that a host can name, but each can have a tag.
-Variable placeOf(const std::string& name) {
+/// By its place. Other data have none that a host can name, but each can have a tag.
+Variable variableFor(const std::string& name) {
     try {
         return parseVariable(name);
     } catch (Failure& failure) {
@@ -308,8 +308,8 @@ void read(const Place& place, Arguments arguments) {
     const auto tagged = Supervised(link, names).read();
     std::map<const Area*, std::vector<std::uint32_t>> areas;
     for (const std::string name : arguments)
-        printValue(name,
-                   findDatum(name) ? readVariable(link, placeOf(name), areas) : tagged.at(name));
+        printValue(name, findDatum(name) ? readVariable(link, variableFor(name), areas)
+                                         : tagged.at(name));
 }
 
 void watch(const Place& place, Arguments arguments) {
@@ -326,7 +326,7 @@ void writeValues(const Place& place, Arguments arguments) {
         const std::string name = argument.substr(0, equals);
         const std::string text = argument.substr(std::min(equals + 1, argument.size()));
         if (findDatum(name)) {
-            const Variable variable = placeOf(name);
+            const Variable variable = variableFor(name);
             values[variable] = parseValue(*variable.area, text);
         } else {
             tagged[name] = text;
