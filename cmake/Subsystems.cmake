@@ -44,7 +44,9 @@ function(qkrm_test name)
         set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL TRUE)
     endif()
     target_compile_options(${name} PRIVATE -O0) # halves the time that their macros take to compile
-    target_link_libraries(${name} PRIVATE ${ARG_USES} firmware_test GTest::gtest)
+    # The standard library comes first: a copy of one of its functions, from the midst of a subsystem,
+    # would bring along what the test replaces.
+    target_link_libraries(${name} PRIVATE stdc++ ${ARG_USES} firmware_test GTest::gtest)
     foreach(program ${ARG_STARTS})
         string(TOUPPER ${program} macro)
         target_compile_definitions(${name} PRIVATE ${macro}="$<TARGET_FILE:${program}>")

@@ -1,6 +1,7 @@
 // How host threads outside the processor meet the firmware, in real time and with real host
 // threads.
 
+#include "Scheduler.h"
 #include "Threads.h"
 #include <bsp/Clock.h>
 #include <bsp/Processor.h>
@@ -55,6 +56,56 @@ TEST(Doors, InterruptRunsAtOnceWhenIdleAndOtherwiseAtTheNextKernelCall) {
     Away away;
     while (handled != 2) // nobody but the handler itself needs the processor
         std::this_thread::yield();
+}
+
+/// Leaves the idle thread behind as the watch: it sleeps until what is the first deadline now,
+/// while the caller has the processor again.
+void leaveWatch() {
+    Away away;
+    while (freeTime() == 0)
+        std::this_thread::yield();
+}
+
+/// Whether it happens while the caller is away. Only what never happens takes the time to the end.
+bool happensMeanwhile(const std::atomic<bool>& event) {
+    Away away;
+    for (int i = 0; i < 2000 && !event; ++i)
+        std::this_thread::sleep_for(5ms);
+    return event;
+}
+
+TEST(Doors, LeavingThreadLetsInWhoWaitsThoughAWatchSleeps) {
+    leaveWatch();
+    std::atomic<pid_t> waiting{0};
+    std::atomic<bool> isInside{false};
+    std::thread host([&] {
+        waiting = gettid();
+        Visitor visitor("Visitor", higher);
+        isInside = true;
+    });
+    while (!isAsleep(waiting))
+        std::this_thread::yield();
+    EXPECT_TRUE(happensMeanwhile(isInside));
+    Away away; // the visitor needs the processor once more, to leave
+    host.join();
+}
+
+TEST(Doors, InterruptRunsInTimeThoughAWatchSleepsLonger) {
+    static std::atomic<bool> isHandled;
+    leaveWatch();
+    Deadline interrupt([](Deadline&) { isHandled = true; });
+    interrupt.arm(now() + 5 * MILLISECOND);
+    EXPECT_TRUE(happensMeanwhile(isHandled));
+}
+
+TEST(Doors, WatchThatWakesLeavesTheProcessorToItsHolder) {
+    static std::atomic<bool> isHandled;
+    Deadline interrupt([](Deadline&) { isHandled = true; });
+    interrupt.arm(now() + 50 * MILLISECOND);
+    leaveWatch();
+    const bool wasHandled = isHandled; // on a busy host
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(isHandled, wasHandled);
 }
 
 TEST(Doors, HandlersRunInOrderAheadOfTheThreadsTheyWake) {

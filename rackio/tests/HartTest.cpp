@@ -132,6 +132,22 @@ TEST_F(HartTest, ASharedOutputModuleFollowsTheOwnersAndTheLaddersSettings) {
     EXPECT_EQ((std::array{current(0), current(1), current(2)}), (std::array{8.0, 16.0, 4.0}));
 }
 
+/// Also when that is all in which the new one differs.
+TEST_F(HartTest, AReplacedModuleGetsTheLaddersSafeBehaviour) {
+    for (SHart& channel : ladder.channel) {
+        std::ranges::fill(channel.VarC, HART_NO_VARIABLE);
+        channel.sb = 2;
+    }
+    IOSSetModule(0, 1, IO_8HARTOUT, IO_LADDER, &ladder);
+    for (const ModuleType type : {ModuleType::HART_OUT8, ModuleType::None, ModuleType::HART_OUT8}) {
+        rack->plug(0, 1, type);
+        if (type != ModuleType::None)
+            attach(0);
+        scan(2);
+    }
+    EXPECT_EQ(rack->loop(loop(0))->safeBehaviour, 2);
+}
+
 /// The blocks take some time to agree to a new module of the ladder. Until then its loops are
 /// nobody's, and its program may drive one in its first scan alone.
 TEST_F(HartTest, ANewModulesLoopsGoOnFromWhereTheyAreOrFromTheFirstScan) {

@@ -224,7 +224,9 @@ class BlocksTool(ExampleTest):
         for text, reason in {
             "block C PIDD": "line 2: there is no block type",
             "block C PID\nGAINN = 1": "line 3: the type PID has no parameter GAINN",
-            "block C PID\nSP = 60": "line 3: SP is STATUS, VALUE",
+            "block C PID\nSP = 60": "line 3: SP is STATUS, VALUE: give all with blanks between, or one",
+            "block C PID\nGAIN = 2,5": '"2,5" does not fit: number of 4 bytes, such as 2.5, without a unit',
+            "block C PID\nSP.VALUE = 50 %": '"50 %" does not fit: number of 4 bytes, such as 2.5, without',
             "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
             "block C PID\nCONTROL_OPTS = direct-acting": "bits of 2 bytes, here 0x0020",
             "block C HC\nIO_TYPE_R0 = 4A0": "module type, one of none NoIO 8DI",
@@ -266,6 +268,10 @@ class BlocksTool(ExampleTest):
             device T 1
             block R HC
             IO_TYPE_R0 = 8AI 4AO none 8Temp
+            IO_TYPE_R1 = 8HartOut
+            block VALVE TBH
+            RRSGP = 1019
+            block OTHER TBH
             block A AI
             CHANNEL = 1
             block B AI
@@ -283,6 +289,7 @@ class BlocksTool(ExampleTest):
             "B.CHANNEL=200": "no HC block declares a module in slot 0.2",
             "B.CHANNEL=100": "the 4AO module in slot 0.1 has only outputs",
             "B.CHANNEL=1": "the channel belongs to A",
+            "OTHER.RRSGP=1019": "the channel belongs to VALVE",
             "'A.XD_SCALE=100 0 1342 1'": "its units are those of the signal",
             "'E.XD_SCALE=1000 0 1001 1'": "the sensor's scale is 850 -200 1001(degC)",
         }.items():

@@ -82,6 +82,9 @@ class Tags(ExampleTest, HseTest):
         )
         self.assertIn("DONE: ", self.try_shell("qkrm-ladder write PRESET=5 DONE=2").stderr)
         self.assertEqual(self.shell("qkrm-ladder read PRESET"), "PRESET = 1\n")
+        for command in "read LD0", "write LD0=5":
+            told = self.try_shell(f"qkrm-ladder {command}").stderr
+            self.assertIn('"tag NAME LD0" in the project gives one', told)
 
         self.shell("qkrm-ladder download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
         self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")

@@ -296,6 +296,18 @@ void printValue(const std::string& name, const std::string& value) {
     std::printf("%s = %s\n", name.c_str(), value.c_str());
 }
 
+/// By its place. Other data have none that a host can name, but each can have a tag.
+Variable variableFor(const std::string& name) {
+    try {
+        return parseVariable(name);
+    } catch (Failure& failure) {
+        if (const auto datum = findDatum(name); datum->isBit() || datum->isWord())
+            failure.text +=
+                ", and tags: the line \"tag NAME " + name + "\" in the project gives one";
+        throw;
+    }
+}
+
 /// `areas` are those that have been read.
 std::string readVariable(Link& link, const Variable& variable,
                          std::map<const Area*, std::vector<std::uint32_t>>& areas) {
@@ -315,7 +327,7 @@ void read(const Place& place, Arguments arguments) {
     const auto tagged = Supervised(link, names).read();
     std::map<const Area*, std::vector<std::uint32_t>> areas;
     for (const std::string name : arguments)
-        printValue(name, findDatum(name) ? readVariable(link, parseVariable(name), areas)
+        printValue(name, findDatum(name) ? readVariable(link, variableFor(name), areas)
                                          : tagged.at(name));
 }
 
@@ -333,7 +345,7 @@ void writeValues(const Place& place, Arguments arguments) {
         const std::string name = argument.substr(0, equals);
         const std::string text = argument.substr(std::min(equals + 1, argument.size()));
         if (findDatum(name)) {
-            const Variable variable = parseVariable(name);
+            const Variable variable = variableFor(name);
             values[variable] = parseValue(*variable.area, text);
         } else {
             tagged[name] = text;

@@ -1,7 +1,6 @@
 #include "download/Channels.h"
 
 #include "text/Bindings.h"
-#include <blocks/RackPoint.h>
 #include <blocks/names/Io.h>
 #include <rackio/Temperature.h>
 #include <tools/TextFile.h>
@@ -11,24 +10,6 @@ namespace {
 
 using namespace blocks::names;
 using blocks::Scale;
-
-struct Binding {
-    Object place;
-    std::uint16_t channel;
-};
-
-/// Empty where the type has none. A TBH block has a parameter of its own, which may point on to
-/// STRATEGY.
-Binding bindingOf(Session& session, const Block& block) {
-    for (const blocks::ParameterName& name : {RRSGP, CHANNEL})
-        if (const std::uint16_t index = block.type->indexOf(name)) {
-            Object place = application(block.index + index);
-            if (session.read<be16>(place) == blocks::BY_STRATEGY)
-                place = block.objectOf("STRATEGY");
-            return {place, session.read<be16>(place)};
-        }
-    return {};
-}
 
 /// The scale of an AI block, and the range of its point.
 struct Point {
@@ -51,10 +32,6 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
 }
 
 } // namespace
-
-std::uint16_t channelOf(Session& session, const Block& block) {
-    return bindingOf(session, block).channel;
-}
 
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
     // Blocks with one point, with some or with a whole group are not told apart here.

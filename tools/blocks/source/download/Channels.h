@@ -6,9 +6,6 @@
 
 namespace hsehost {
 
-/// The channel that a block has in the module, or 0.
-std::uint16_t channelOf(Session& session, const Block& block);
-
 /// Takes the channels of the other blocks that have points in the wanted one's group, and puts
 /// these blocks out of service, but for those that are to keep them. Answers whether there was one.
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted);

@@ -3,8 +3,10 @@
 #include <APShell/BlockVfd.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/LadderBlock.h>
+#include <blocks/RackPoint.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
 #include <bsp/Text.h>
 
 namespace hsehost {
@@ -82,6 +84,18 @@ blocks::ModeBlock readModes(Session& session, const Block& block) {
 
 void writeTarget(Session& session, const Block& block, std::uint8_t mode) {
     session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{mode});
+}
+
+/// A TBH block has a parameter of its own, which may point on to STRATEGY.
+Binding bindingOf(Session& session, const Block& block) {
+    for (const blocks::ParameterName& name : {blocks::names::RRSGP, blocks::names::CHANNEL})
+        if (const std::uint16_t index = block.type->indexOf(name)) {
+            Object place = application(block.index + index);
+            if (session.read<be16>(place) == blocks::BY_STRATEGY)
+                place = block.objectOf("STRATEGY");
+            return {place, session.read<be16>(place)};
+        }
+    return {};
 }
 
 std::string Variable::read(Session& session) const {

@@ -64,6 +64,16 @@ struct Block {
 blocks::ModeBlock readModes(Session& session, const Block& block);
 void writeTarget(Session& session, const Block& block, std::uint8_t mode);
 
+/// The channel that a block has in the module, or 0, and where that stands.
+struct Binding {
+    Object place;
+    std::uint16_t channel;
+};
+Binding bindingOf(Session& session, const Block& block);
+inline std::uint16_t channelOf(Session& session, const Block& block) {
+    return bindingOf(session, block).channel;
+}
+
 class Application {
 public:
     /// Reads which blocks there are.

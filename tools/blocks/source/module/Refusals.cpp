@@ -46,8 +46,9 @@ std::string reasonOfChannel(Session& session, const Application& all, const Bloc
     for (const Block& other : all.blocks()) {
         if (other.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
             type = session.read(other.slot(channel.rack, channel.slot).object).at(0);
-        if (owner.empty() && other.index != block.index && other.type->indexOf(CHANNEL) != 0 &&
-            session.read<be16>(other.objectOf("CHANNEL")) == number)
+        if (owner.empty() && other.index != block.index &&
+            isTransducer(*other.type) == isTransducer(*block.type) &&
+            channelOf(session, other) == number)
             owner = other.tag;
     }
     if (const std::string misfit = misfitOf(*block.type, channel, type); !misfit.empty())
@@ -61,13 +62,10 @@ std::string reasonOfChannel(Session& session, const Application& all, const Bloc
 /// Why an input or output refuses the scale of its signal, or of its sensor.
 std::string reasonOfScale(Session& session, const Application& all, const Variable& variable,
                           std::uint16_t units) {
-    const auto channelOf = [&](const Block& block) {
-        return session.read<be16>(block.objectOf("CHANNEL")).get();
-    };
-    const std::uint16_t channel = channelOf(*all.owner(variable.object.index));
+    const std::uint16_t channel = channelOf(session, *all.owner(variable.object.index));
     const std::string name = "SENSOR_TYPE_" + std::to_string(IOChannel(channel).point);
     for (const Block& other : all.blocks())
-        if (measuresTemperatures(*other.type) && shareModule(channelOf(other), channel))
+        if (measuresTemperatures(*other.type) && shareModule(channelOf(session, other), channel))
             if (const TempSensor* const sensor =
                     findTempSensor(session.read<std::uint8_t>(other.objectOf(name))))
                 return "the sensor's scale is " +
@@ -86,7 +84,8 @@ std::string reasonFor(Session& session, const Application& all, const Variable& 
     const blocks::Parameter& parameter = *variable.item->parameter;
     if (parameter.name == MODE_BLK && variable.item->element <= 1)
         return reasonOfMode(session, block, value);
-    if (parameter.name == CHANNEL && value.size() == sizeof(be16))
+    const bool namesChannel = isBinding(*variable.item) || parameter.name == STRATEGY;
+    if (namesChannel && value.size() == sizeof(be16))
         return reasonOfChannel(session, all, block, answered<be16>(value));
     if (declaresModules(parameter))
         return reasonOfTypes(session, block, value);

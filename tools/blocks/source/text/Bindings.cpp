@@ -32,6 +32,10 @@ bool hasLoop(const blocks::BlockType& type) {
     return type.indexOf(RRSGP) != 0;
 }
 
+bool isTransducer(const blocks::BlockType& type) {
+    return hasLoop(type) || measuresTemperatures(type);
+}
+
 std::string moduleIn(const IOChannel& channel, std::uint8_t type) {
     return "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slotOf(channel);
 }
@@ -41,7 +45,7 @@ std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
     if (moduleType == IO_NONE)
         return "no HC block declares a module in " + slotOf(channel) + "; that comes first";
     const bool drives = drivesOutputs(block);
-    if (getInOutType(moduleType) != (drives ? IO_INPUT : IO_OUTPUT))
+    if (hasLoop(block) || getInOutType(moduleType) != (drives ? IO_INPUT : IO_OUTPUT))
         return {};
     return moduleIn(channel, moduleType) + " has only " + (drives ? "inputs" : "outputs");
 }
@@ -59,7 +63,7 @@ std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOCha
 std::string misfitIn(const Strategy::Block& declaring, const blocks::BlockType& block,
                      std::uint16_t channel) {
     const std::optional<std::uint8_t> type = typeIn(declaring, IOChannel(channel));
-    const bool isTold = type && (hasLoop(block) ? *type == IO_NONE : !isHartType(*type));
+    const bool isTold = type && !isHartType(*type);
     return channel != 0 && isTold ? misfitOf(block, IOChannel(channel), *type) : "";
 }
 

@@ -16,6 +16,8 @@ bool drivesOutputs(const blocks::BlockType& type);
 bool measuresTemperatures(const blocks::BlockType& type);
 /// Whether blocks of the type have the device on a loop of a HART module.
 bool hasLoop(const blocks::BlockType& type);
+/// Whether blocks of the type are one of these, and share their points with those of other types.
+bool isTransducer(const blocks::BlockType& type);
 
 /// Whether two channels are points of one module. Their last two digits are the group and the
 /// point.

@@ -292,8 +292,14 @@ std::string formOfField(const Field& field, const std::string& text) {
     if (field.form == Form::Status)
         return "a status is Good, Uncertain, Bad or a number of 1 byte";
     form += " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte");
+    if (field.form == Form::Float)
+        return form + ", such as 2.5, without a unit";
     const auto value = valueOf(field.words, text);
     return value ? form + ", here " + numberOf(field.form, *value) : form;
+}
+
+[[noreturn]] void refuse(const Field& field, const std::string& text) {
+    throw Failure("\"" + text + "\" does not fit: " + formOfField(field, text));
 }
 
 Buffer parseField(const Field& field, const std::string& text) {
@@ -311,7 +317,7 @@ Buffer parseField(const Field& field, const std::string& text) {
     for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte, rest >>= 8)
         *byte = static_cast<std::uint8_t>(rest);
     if (!number || rest != 0 || field.form == Form::Text)
-        throw Failure("\"" + text + "\" does not fit: " + formOfField(field, text));
+        refuse(field, text);
     return mirrored(field.form, bytes);
 }
 
@@ -438,10 +444,12 @@ Buffer parseValue(const Item& item, const std::string& text) {
         fields.size() == 1 && fields[0].form == Form::Text && !text.starts_with('"');
     const std::vector<std::string> words = bareText ? std::vector{text} : splitWords(text);
     const bool isArray = item.parameter->type->code == ObjectCode::Array;
+    if (fields.size() == 1 && words.size() != 1)
+        refuse(fields[0], text);
     if (words.empty() || words.size() > fields.size() || (words.size() < fields.size() && !isArray))
         throw Failure(
-            std::string(item.parameter->name.text) +
-            (item.element ? "'s element is one value" : " is " + formOf(*item.parameter)));
+            nameOf(item) + " is " + formOf(*item.parameter) +
+            (isArray ? "" : ": give all with blanks between, or one by its name behind a dot"));
     Buffer value;
     for (std::size_t i = 0; i < words.size(); ++i)
         value = joined(value, parseField(fields[i], words[i]));
