@@ -297,7 +297,9 @@ class Surprises(ExampleTest):
         self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["20... mA"] * 2)
         self.switch("on", 200, 213, 216, 1003, 1004)
         expect(300, 307, 312, 314, 315)
-        self.shell("qkrm-rack set 2 5%; qkrm-rack set 3 0mA; qkrm-ladder write FS121=5")
+        loose = self.shell("qkrm-rack set 3 0mA; sleep 1; qkrm-rack get 103")
+        self.assertEqual(loose, "20.000 mA\n")
+        self.shell("qkrm-rack set 2 5%; qkrm-ladder write FS121=5")
         self.switch("on", 1002)
         expect(300, 307, 311, 316)
         self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["3.9... mA", "20... mA"])
@@ -320,7 +322,7 @@ class Surprises(ExampleTest):
         expect(300, 304, 305, 316)
         self.assertEqual(self.read("FS23 B10251 FS80"), [1, 1, 40])  # a box, a pulse, a level
 
-    def goes_on_from_where_it_was(self, name, first, by_hand, *more_events):
+    def goes_on_from_where_it_was(self, name, first, by_hand):
         """`first` is the first number of the example's own."""
         text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
         output, level = f"FS{first + 10}", f"FS{first + 1}"
@@ -329,7 +331,7 @@ class Surprises(ExampleTest):
         wait_for(lambda: self.read(output)[0] > 40, "the output")
         self.shell("qkrm-rack set 3 60%")  # the setpoint
         wait_for(lambda: self.read(level)[0] > 59, "the level")
-        for event in (self.restart, self.stop_and_run, *more_events):
+        for event in (self.restart, self.stop_and_run):
             before = self.read(output)[0]
             self.assertAlmostEqual(self.after(event, output)[0], before, delta=1)
         self.shell(f"qkrm-ladder write {by_hand}=1 && qkrm-ladder write {output}=30")
@@ -339,8 +341,7 @@ class Surprises(ExampleTest):
         self.assertAlmostEqual(self.after(self.restart, output)[0], 0, delta=1)
 
     def test_pid_goes_on_from_where_it_was(self):
-        loose = "qkrm-rack set 3 0mA; sleep 1; qkrm-rack set 3 60%"
-        self.goes_on_from_where_it_was("level.ladder", 0, "B10240", lambda: self.shell(loose))
+        self.goes_on_from_where_it_was("level.ladder", 0, "B10240")
 
     def test_epid_goes_on_from_where_it_was(self):
         self.goes_on_from_where_it_was("epid.ladder", 90, "B10290")
