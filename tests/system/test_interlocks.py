@@ -6,7 +6,7 @@ import unittest
 
 import test_broken_downloads as broken
 from examples import ExampleTest, section
-from plant import MOTOR, Trace, example
+from plant import MOTOR, VALVE, Trace, example
 from plant_edits import block, edited, without
 from relay import Relay
 
@@ -204,27 +204,39 @@ class Interlocks(ExampleTest):
                 trace.stop()
                 self.assertEqual(set(trace.motor()), {0})
 
-    def test_a_broken_wire_closes_the_valve_and_an_empty_tank_fills(self):
-        file = example("level.blocks")
-        guide = section("docs/blocks.md", "Scales and limits")
-        for line, tag, settings in re.findall(r"(?m)^    (block (\w+) .*)\n((?: {6}.*\n)+)", guide):
-            old = re.search(rf"(?m)^block {tag} .*\n((?:  .*\n)+)", file)
-            names = re.findall(r"(?m)^ +(\S+) =", settings)
-            kept = re.sub(rf"(?m)^  (?:{'|'.join(names)}) =.*\n", "", old[1])
-            file = file.replace(old[0], f"{line}\n{settings}{kept}")
-        file += re.search(r"(?m)^    (link .*\n)", guide)[1]
+    def test_only_a_wire_that_stays_broken_closes_the_valve(self):
+        """By the lines of the plant's file that the guide names, in a loop without them."""
+        plant, file = example("plant/tank.blocks"), example("level.blocks")
+        tracking = "".join(re.findall(r"(?m)^  (?:CONTROL_OPTS|TRK_VAL).*\n", plant))
+        links = "".join(re.findall(r"(?m)^link .*WIRE.*\n", plant))
+        file = file.replace("  GAIN", f"{tracking}  GAIN").replace("link LT.OUT LIC.IN", f"{links}#")
+        file += re.search(r"(?m)^block WIRE (?:.*\n)+?\n", plant)[0].replace("at 30", "at 10")
+        state = "qkrm-blocks read LIC.MODE_BLK.ACTUAL LIC.OUT.VALUE"
 
         self.shell("qkrm-rack set 1 4mA")
         self.shell("qkrm-blocks download -", file)
-        values = "qkrm-blocks read LT.OUT LIC.MODE_BLK.ACTUAL LIC.OUT.VALUE"
-        self.expect(values, ["... = Good 0", "... = Auto", "... = 100"])
+        self.expect(state, ["... = Auto", "... = 100"])  # an empty tank fills
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Man; qkrm-blocks write LIC.OUT.VALUE=40")
+        self.shell("qkrm-rack set 1 60%; qkrm-blocks write LIC.SP.VALUE=60")
+        self.expect("qkrm-rack get 100", ["10.396 mA"])
+        trace = Trace(self, wait=False)
+        self.shell("qkrm-rack set 1 0mA; sleep 7; qkrm-rack set 1 60%; sleep 1")
+        self.shell("qkrm-blocks write LIC.MODE_BLK.TARGET=Auto")
+        self.expect(state, ["... = Auto", "... = 40"])
+        self.shell("qkrm-rack set 1 0mA; sleep 1; qkrm-rack set 1 60%; sleep 1")
+        self.shell("qkrm-rack remove 0.0; sleep 7; qkrm-rack plug 0.0 8AI; sleep 1; qkrm-rack set 1 60%")
+        self.expect(state, ["... = Auto", "... = 40"])
+        trace.stop()
+        valve = {(write.offset, write.value) for write in trace.writes if write.module == VALVE}
+        self.assertEqual(len(valve), 2)  # a value for each of its bytes
+
         self.shell("qkrm-rack set 1 0mA")
-        self.expect(values, ["... = Good -25", "... = LO", "... = 0"])
         self.expect("qkrm-rack get 100", ["3.996 mA"])
+        self.module.power_off()
+        self.module.power_on()
+        self.expect(state, ["... = LO", "... = 0"])
         self.shell("qkrm-rack set 1 50%")
-        self.expect(values, ["... = Good 49.975", "... = Auto", "... = 100"])
-        self.shell("qkrm-rack remove 0.0")
-        self.expect(values, ["... = Bad...", "... = Man", "... = 100"])
+        self.expect(state, ["... = Auto", "... = 100"])
 
     def test_a_controller_does_not_wind_up_while_the_4ao_is_missing(self):
         self.shell("qkrm-rack set 1 60%")

@@ -26,9 +26,12 @@ class Guide(GuideTest):
         self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-ladder show").stderr)
         self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
         self.expect("qkrm-rack get 304", ["on"])
+        waves = "for level in 9 11 9 11 9 11; do qkrm-rack set 1 $level%; sleep 0.5; qkrm-rack get 304; done"
+        self.assertEqual(self.shell(waves), "off\n" * 6)
+        self.expect("qkrm-rack get 304", ["on"])
         text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
         told = self.try_shell("qkrm-ladder download -", text.replace("module 0.0 8AI", "")).stderr
-        self.assertIn("_AI has no module: LS0 names slot 0.0", told)
+        self.assertIn("_AI has no module: LS20 names slot 0.0", told)
         self.expect("qkrm-rack get 304", ["off"])
 
 

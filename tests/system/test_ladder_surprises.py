@@ -258,73 +258,93 @@ class Surprises(ExampleTest):
         trace.stop()
         self.assertFalse(any(value & 2 for value in trace.motor()))
 
-    def test_recipes_for_one_program_share_no_data(self):
-        """Two pumps that take turns, beside motors, totals and the motor with `_STATUS`. The pumps'
-        contactors answer, unless 206 or 207 is on."""
+    def test_examples_in_one_program_share_no_data(self):
+        """All of them, on terminals of their own. The pumps' contactors answer, unless 206 or 207 is on,
+        and without a 1131 block the values for tank.ladder stay."""
         texts = [
-            (example("two-pumps.ladder").replace("C 202", "M 90").replace("C 203", "M 91"), 200, 300),
+            (example("two-pumps.ladder").replace("C 202", "M 200").replace("C 203", "M 201"), 200, 300),
             (example("motor.ladder"), 210, 304),
             (recipe("A stop button on a missing module does nothing"), 213, 307),
             (example("totals.ladder"), 216, None),
             (example("reversing.ladder"), 1000, 310),
+            (example("counter.ladder"), 1003, 313),
+            (example("interlock.ladder").replace("LS20 = 1 ", "LS20 = 2 "), None, 310),
+            (example("plant/tank.ladder"), 1004, 315),
+            (example("level.ladder"), None, None),
+            (example("epid.ladder").replace("LS91 = 100 ", "LS91 = 1100 ").replace("MOVFF 93", "MOVFF 94"), None, None),
+            (example("joined.ladder"), None, None),
+            (re.search(r"(?m)(?:^    .*\n)+", section("docs/modbus.md", "The maps"))[0], None, None),
         ]
-        program = "project P\nmodule 0.0 8AI\ninputs 20 21 100\noutputs 30 31\n"
-        program += "LDC 300; ANDNC 206; STM 90\nLDC 301; ANDNC 207; STM 91\n"
+        program = "project P\nmodule 0.0 8AI\nmodule 0.1 4AO\nmodule 1.1 4AO\ninputs 20 21 100\noutputs 30 31\n"
+        program += "LDC 300; ANDNC 206; STM 200\nLDC 301; ANDNC 207; STM 201\n"
         for text, *first in texts:
             text = re.sub("(?m)^(project|module|inputs|outputs|_END).*", "", text)
-            program += re.sub(r"(?<=C )([23])0(\d)", lambda m: str(first[int(m[1]) - 2] + int(m[2])), text)
+            point = r"(?<=C )([23])0(\d)|(?<=(?:rete|coil) [01] )([23])0(\d)"
+            program += re.sub(point, lambda m: str(first[int(m[1] or m[3]) - 2] + int(m[2] or m[4])), text)
 
         def expect(*on):
-            points = [*range(300, 308), 310, 311]
+            points = [*range(300, 308), *range(310, 317)]
             states = ["on" if point in on else "off" for point in points]
             self.expect(f"sleep 0.5; for p in {' '.join(map(str, points))}; do qkrm-rack get $p; done", states)
 
-        self.shell("qkrm-rack plug 1.0 16DI")
+        self.shell("qkrm-rack plug 1.0 16DI; qkrm-rack plug 1.1 4AO")
+        self.shell("for level in 1 3 4; do qkrm-rack set $level 50%; done; qkrm-rack set 2 5%")
         self.switch("on", 204, 205, 214, 215, 1001)
         self.load(program + "_END")
-        expect()
-        self.switch("on", 200, 213, 216)
-        expect(300, 307)
+        expect(312, 316)
+        self.shell("qkrm-ladder write FS121=50 FS122=45 FS123=4 FS124=40 LS110=1; qkrm-rack set 2 50%")
+        expect(312, 314)
+        self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["20... mA"] * 2)
+        self.switch("on", 200, 213, 216, 1003, 1004)
+        expect(300, 307, 312, 314, 315)
+        loose = self.shell("qkrm-rack set 3 0mA; sleep 1; qkrm-rack get 103")
+        self.assertEqual(loose, "20.000 mA\n")
+        self.shell("qkrm-rack set 2 5%; qkrm-ladder write FS121=5")
         self.switch("on", 1002)
-        expect(300, 307, 311)
+        expect(300, 307, 311, 316)
+        self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["3.9... mA", "20... mA"])
         self.switch("off", 200, 213, 1001)
-        expect(307)
+        expect(307, 316)
         self.switch("on", 200)
-        expect(301, 307)
+        expect(301, 307, 316)
         self.switch("on", 207)
-        expect(300, 303, 307)
+        expect(300, 303, 307, 316)
+        self.shell("qkrm-ladder write FS90=50")  # the level: a valve that begins anew closes
         self.restart()
-        expect(300, 303)
+        expect(300, 303, 316)
+        self.expect("qkrm-rack get 1103", ["1... mA"])
         self.switch("off", 204)  # the fault contact
-        expect(302, 303)
+        expect(302, 303, 316)
         self.switch("off", 207)
         self.switch("on", 204, 210)
-        expect(302, 303, 304, 305)
+        expect(302, 303, 304, 305, 316)
         self.switch("on", 201)  # the reset button
-        expect(300, 304, 305)
-        self.assertEqual(self.read("FS23"), [1])  # boxes
+        expect(300, 304, 305, 316)
+        self.assertEqual(self.read("FS23 B10251 FS80"), [1, 1, 40])  # a box, a pulse, a level
 
-    def goes_on_from_where_it_was(self, name):
+    def goes_on_from_where_it_was(self, name, first, by_hand):
+        """`first` is the first number of the example's own."""
         text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
+        output, level = f"FS{first + 10}", f"FS{first + 1}"
         self.shell("qkrm-rack set 3 50%")
         self.load(text)
-        wait_for(lambda: self.read("FS10")[0] > 40, "the output")
+        wait_for(lambda: self.read(output)[0] > 40, "the output")
         self.shell("qkrm-rack set 3 60%")  # the setpoint
-        wait_for(lambda: self.read("FS1")[0] > 59, "the level")
+        wait_for(lambda: self.read(level)[0] > 59, "the level")
         for event in (self.restart, self.stop_and_run):
-            before = self.read("FS10")[0]
-            self.assertAlmostEqual(self.after(event, "FS10")[0], before, delta=1)
-        self.shell("qkrm-ladder write B10240=1 && qkrm-ladder write FS10=30")
-        self.assertEqual(self.after(self.restart, "FS10"), [30])
-        self.shell("qkrm-ladder write B10240=0")
-        self.load(text.replace("STM 4\n", ""))
-        self.assertAlmostEqual(self.after(self.restart, "FS10")[0], 0, delta=1)
+            before = self.read(output)[0]
+            self.assertAlmostEqual(self.after(event, output)[0], before, delta=1)
+        self.shell(f"qkrm-ladder write {by_hand}=1 && qkrm-ladder write {output}=30")
+        self.assertEqual(self.after(self.restart, output), [30])
+        self.shell(f"qkrm-ladder write {by_hand}=0")
+        self.load(text.replace(f"STM {first + 4}\n", ""))
+        self.assertAlmostEqual(self.after(self.restart, output)[0], 0, delta=1)
 
     def test_pid_goes_on_from_where_it_was(self):
-        self.goes_on_from_where_it_was("level.ladder")
+        self.goes_on_from_where_it_was("level.ladder", 0, "B10240")
 
     def test_epid_goes_on_from_where_it_was(self):
-        self.goes_on_from_where_it_was("epid.ladder")
+        self.goes_on_from_where_it_was("epid.ladder", 90, "B10290")
 
     def test_totals_go_on_and_no_day_is_missed(self):
         """Beside the example's day an alarm clock is set to its beginning."""

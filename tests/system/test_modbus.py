@@ -95,7 +95,7 @@ class Modbus(ExampleTest):
         self.shell(BLOCKS)
 
         def lives():
-            line = f"sleep 1; {POLL} -r 0 -t 3:int {self.module.address}"
+            line = f"sleep 1; {POLL} -r 2 -t 3:int {self.module.address}"
             first, second = (self.try_shell(line) for _ in range(2))
             return first.returncode == second.returncode == 0 and first.stdout != second.stdout
 

@@ -55,7 +55,7 @@ class Guide(GuideTest):
         self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-blocks show"))
         told = self.try_shell(download, project.replace("FS9", "FS8")).stderr
         self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
-        told = self.try_shell(download, project.replace("block AO FS0 B80", "")).stderr
+        told = self.try_shell(download, project.replace("block AO FS80 B80", "")).stderr
         self.assertIn("with their links: FFB_AO_2\n", told)
         self.expect("qkrm-blocks read LIC.IN", ["LIC.IN = Bad..."])
 

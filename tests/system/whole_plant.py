@@ -101,7 +101,7 @@ class WholePlantTest(PairTest):
                 host.terminate()
 
     def write(self, address):
-        line = f"mbpoll -p 1502 -0 -r 0 -t 4:int {address}"
+        line = f"mbpoll -p 1502 -0 -r 6 -t 4:int {address}"
         return self.repeated(lambda: f"{line} {next(self.count)}", "Written 1")
 
     def watch(self, address):
