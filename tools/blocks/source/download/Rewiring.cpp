@@ -21,6 +21,10 @@ hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
     return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
 }
 
+bool isRenamed(const Place& place) {
+    return place.block->tag != place.wanted->tag;
+}
+
 } // namespace
 
 bool runsOn(const Block& leaving) {
@@ -110,26 +114,27 @@ bool Rewiring::isTaken(std::uint32_t fdaAddress) const {
                               [](const Wire& wire) { return wire.vcr.FdaAddress.get(); }) > 0;
 }
 
-/// The blocks whose outputs get other units, also by way of others.
+/// The blocks that get another tag and other units, and those that compute with them.
 std::set<std::uint32_t> Rewiring::withOtherUnits() const {
     std::set<std::uint32_t> blocks;
     for (const Place& place : _places)
-        if (place.plan && changesUnits(*place.plan))
+        if (place.plan && isRenamed(place) && changesUnits(*place.plan))
             blocks.insert(place.block->index);
     return withDownstream(std::move(blocks), [this](const Wire& wire) {
         return _application.owner(inputOf(wire.link))->type->indexOf(blocks::names::OUT_SCALE) == 0;
     });
 }
 
-/// Under another tag and in other units, a number is another value, and no renamed one. Comes
-/// before any block gets its new name. The tool that completes a broken download could not tell
-/// behind that which names have changed.
+/// Under another tag and in other units, a number is another value, and no renamed one. But what a
+/// controller tells its master (`BKCAL_OUT`) is in the units of its input. Comes before any block
+/// gets its new name. The tool that completes a broken download could not tell behind that which
+/// names have changed.
 void Rewiring::endFormerNames() {
     const std::set<std::uint32_t> others = withOtherUnits();
     const auto isOther = [&](std::uint32_t output) {
         const Place& place = *_diagram.placeOf(output);
-        return place.block->tag != place.wanted->tag && others.contains(place.block->index) &&
-               !isDiscrete(output);
+        return isRenamed(place) && others.contains(place.block->index) && !isDiscrete(output) &&
+               output - place.block->index != place.block->type->indexOf(blocks::names::BKCAL_OUT);
     };
     for (const auto& [value, name] : _wiring.published())
         if (const auto [address, output] = value;
@@ -209,8 +214,8 @@ void Rewiring::requireOrder() const {
             const std::uint32_t next = changes ? input : nextConditionBefore(input);
             if (next == 0)
                 continue;
-            const bool hasOtherDevice = place.wanted->channel && block->tag != place.wanted->tag &&
-                                        !drivesOutputs(*block->type);
+            const bool hasOtherDevice =
+                place.wanted->channel && isRenamed(place) && !drivesOutputs(*block->type);
             if (isDiscrete(input) || (hasOtherDevice && !isLost && !block->has(input)))
                 throw Failure(_application.nameOf(next) + " would " +
                               (isLost ? "lose its source" : "get another source") + ", and " +

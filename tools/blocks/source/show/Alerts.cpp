@@ -155,10 +155,10 @@ private:
 void showAlerts(const Address& module) {
     constexpr std::chrono::milliseconds QUIET_TIME(500);
     Endpoint group = Endpoint::inGroup(module, hse::FMS_PORT);
-    std::string tag = identify(module).tag();
+    Device known = identify(module);
     std::map<std::string, std::string> shown;
     std::vector<Message> others; // alerts of neighbours, or of the partner that acts now
-    const auto find = [&] { return findActing(module, tag); };
+    const auto find = [&] { return findActing(module, known); };
     followModule(find, [&](const Device& device, bool& follows) {
         Alarms alarms(device, shown);
         alarms.showConfirmed();

@@ -23,6 +23,17 @@ void askAll(const Address& near, int times, Take take) {
     }
 }
 
+template <typename Condition>
+std::optional<Device> findFirst(const Address& near, Condition isWanted) {
+    std::optional<Device> found;
+    askAll(near, 3, [&](const Device& device) {
+        if (isWanted(device))
+            found = device;
+        return found.has_value();
+    });
+    return found;
+}
+
 void setAssignment(const Device& device, const std::string& tag, std::uint16_t index,
                    std::uint8_t redundancyState) {
     const hse::SDevAnnunMsgPar& present = device.identity;
@@ -43,6 +54,12 @@ bool mayBePair(const Device& one, const Device& other) {
     const auto [lower, higher] =
         std::minmax(one.identity.redundancyState, other.identity.redundancyState);
     return lower >= hse::D3_PRIMARY && lower != higher;
+}
+
+/// A pair has one tag and neighbouring indexes. Two that only share a tag are rivals.
+bool bearNamesOfPair(const Device& one, const Device& other) {
+    return one.tag() == other.tag() &&
+           std::abs(one.identity.deviceIndex - other.identity.deviceIndex) <= 1;
 }
 
 /// The tag or the index, if another module has it; empty for none. The partner of a pair may have
@@ -77,24 +94,25 @@ std::vector<Device> findDevices(const Address& near) {
 }
 
 std::optional<Device> findOther(const Address& module, const std::string& tag) {
-    std::optional<Device> found;
-    askAll(module, 3, [&](const Device& device) {
-        if (device.address != module && device.tag() == tag && !isStandby(device))
-            found = device;
-        return found.has_value();
+    return findFirst(module, [&](const Device& device) {
+        return device.address != module && device.tag() == tag && !isStandby(device);
     });
-    return found;
 }
 
-Device findActing(const Address& module, std::string& tag) {
+Device findActing(const Address& module, Device& known) {
+    const auto findPartner = [&] {
+        return findFirst(module, [&](const Device& device) {
+            return device.address != module && acts(device) && bearNamesOfPair(device, known);
+        });
+    };
     try {
         const Device device = identify(module);
         if (!device.tag().empty())
-            tag = device.tag();
-        return device.tag() == tag && acts(device) ? device
-                                                   : findOther(module, tag).value_or(device);
+            known = device;
+        return device.tag() == known.tag() && acts(device) ? device
+                                                           : findPartner().value_or(device);
     } catch (const Silence&) {
-        if (const auto partner = findOther(module, tag))
+        if (const auto partner = findPartner())
             return *partner;
         throw;
     }
