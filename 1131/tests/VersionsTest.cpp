@@ -4,6 +4,7 @@
 // EDITS and SEED in the environment say how many versions, and which (docs/endurance.md).
 
 #include "Engine.h"
+#include <1131/Mirrored.h>
 
 #include <Environment.h>
 
@@ -53,9 +54,15 @@ struct Rung {
     }
 };
 
+/// As a module does, whose partner is to get the program.
+struct Partnership : redund::Redundancy {
+    void RedSetEndOf1131Download() override { makeRoomForResults(false); }
+} partnership;
+
 class Versions : public EngineTest {
 protected:
     Versions() {
+        redund::connect(partnership);
         start();
         download();
         pLadder->ChooseMode(RunMode::Run);

@@ -49,7 +49,12 @@ public:
     /// Makes a prepared program the one that the passes run.
     void load(std::span<const be16, ladder::PROGRAM_WORDS> program, const SExtent& configuration);
     /// Says that the partner has replaced the active program, its channels or the configuration.
-    void programReplaced() { _loaded = false; }
+    void programReplaced() {
+        _loaded = false;
+        newEdges.clear();
+    }
+    /// Says that other temporary bools travel with it to the partner.
+    void roomChanged() { _loaded = false; }
 
     /// The first temporary bool that a configuration leaves to its program's edges.
     static std::uint16_t firstEdgeMemory(const SExtent& configuration);

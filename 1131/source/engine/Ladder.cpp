@@ -95,7 +95,6 @@ void CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program,
     _program.load(program, _pass, firstEdgeMemory(configuration),
                   ladder::FIRST_TEMPORARY_BOOL + (range == ladder::NO_RANGE ? 0u : range));
     _loaded = true;
-    newEdges.clear();
     wantsLongScans = false;
 }
 

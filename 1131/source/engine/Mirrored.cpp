@@ -116,7 +116,7 @@ void makeRoomForResults(bool andInputs) {
     extent.uiRangeBoolTemp =
         CLadder::rangeOfTemporaryBools(CLadder::activeProgram(), extent, andInputs);
     if (pLadder)
-        pLadder->programReplaced();
+        pLadder->roomChanged();
 }
 
 bool hasProgram() {
