@@ -175,10 +175,12 @@ class Plant(ExampleTest):
         print(f"{self.id()}: {dict(outcomes)}")
 
     def test_own_memory_that_another_instruction_changes_is_named(self):
-        """A total may have two flows, and anyone may look at what an instruction remembers."""
+        """Anyone may look at what an instruction remembers, and one may stand twice to be enabled twice. A
+        copy for another measurement needs its own."""
         program = "LDFF 0; STM 0\n_TOT 0,1,2,3, 1,8,1,4,9; _TOFFr 5,6,2,0,7\n%s\n_END\n"
         for line, named in {
-            "_TOT 0,1,2,3, 1,8,1,5,9": "",
+            "_TOT 5,1,2,3, 1,8,1,4,9": "",
+            "_TOT 0,1,2,3, 1,8,1,5,9": "FD9 in lines 2 3",
             "MOVFF 9,6; LDM 7; STM 12": "",
             "_TOT 0,1,2,3, 1,10,1,5,9": "FD9 in lines 2 3",
             "_TOFFr 10,11,2,0,7": "bool 7 in lines 2 3",

@@ -7,10 +7,14 @@
 
 #include "engine/BlockImage.h"
 #include <1131/LadderHW.h>
+#include <Platform/Crc.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
+
+#include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -21,17 +25,44 @@ constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
 bool bWaitForFFBExecution = false;
 std::uint32_t waitingSince;    ///< tick
 bool blockHasExecuted = false; ///< since the start
-int awaitedScans = 0;          ///< that have yet to begin and end for the block
+
+/// The scans for which the block waits after a restart. The rungs of a chain of relays may stand in
+/// any order, so that each scan brings only the next one: the last is the one that changes none.
+class Settling {
+public:
+    void begin() {
+        _isAwaited = true;
+        _scans = 0;
+        _relays = 0;
+    }
+    void scanEnds() {
+        constexpr int LEAST = 2, MOST = 8; // a program may change some in each scan
+        const std::uint32_t relays =
+            crc32_buffer_update(nvol1131.B.data(), ladder::FIRST_TEMPORARY_BOOL, 0);
+        const bool isSettled = std::exchange(_relays, relays) == relays;
+        _isAwaited = ++_scans < (isSettled ? LEAST : MOST);
+    }
+    bool isAwaited() const { return _isAwaited; }
+
+private:
+    bool _isAwaited = false;
+    int _scans;
+    std::uint32_t _relays;
+} settling;
 
 bool blockExists() {
     return blocksSide.blockType(blocks::LADDER_BLOCK_SLOT) == blocks::LADDER_BLOCK_TYPE;
 }
 
+std::uint32_t macrocycleInMs() {
+    constexpr std::uint32_t TICKS_PER_MS = 32;
+    return blocksSide.SmGetTargetFbMacrocycle() / TICKS_PER_MS;
+}
+
 /// It is not in the schedule, or not in Auto: the ladder would wait for ever.
 bool blockStaysAway() {
-    constexpr std::uint32_t MARGIN_MS = 2000, TICKS_PER_MS = 32;
-    const std::uint32_t macrocycle = blocksSide.SmGetTargetFbMacrocycle() / TICKS_PER_MS;
-    return RTOS_GetTicks() - waitingSince > 2 * macrocycle + MARGIN_MS;
+    constexpr std::uint32_t MARGIN_MS = 2000;
+    return RTOS_GetTicks() - waitingSince > 2 * macrocycleInMs() + MARGIN_MS;
 }
 
 void reducedPass() {
@@ -65,9 +96,10 @@ void pass() {
     if (!blockExists() || blockStaysAway())
         bWaitForFFBExecution = false;
     if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution) {
-        const bool isAwaited = awaitedScans > 0;
+        const bool isAwaited = settling.isAwaited(); // not one that has begun before
         pLadder->Run_Ladder();
-        awaitedScans -= isAwaited && !ladder::scanIsPutOff;
+        if (isAwaited && !ladder::scanIsPutOff)
+            settling.scanEnds();
         return;
     }
     IOSLadderBegins();
@@ -110,13 +142,17 @@ void ladder::startScanThread() {
     RTOS_CreateThread(Ladder_Task, 0, "Ladder", STACK, TIME_SLICE, PRIORITY);
 }
 
+/// In a longer wait, what other modules get of the blocks that have executed before would be stale.
 void ladder::awaitBlockOutputs() {
-    constexpr std::uint32_t POLL_MS = 2, PATIENCE_MS = 2000;
+    constexpr std::uint32_t POLL_MS = 2, LEAST_MS = 100, MOST_MS = 2000;
+    if (!blockHasExecuted)
+        return;
+    const std::uint32_t patience = std::clamp(macrocycleInMs(), LEAST_MS, MOST_MS);
     const auto areToCome = [] {
-        return awaitedScans > 0 && nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut;
+        return settling.isAwaited() && nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut;
     };
-    awaitedScans = blockHasExecuted ? 2 : 0; // the first may lack relays that its last rungs set
-    for (std::uint32_t ms = 0; areToCome() && ms < PATIENCE_MS; ms += POLL_MS)
+    settling.begin();
+    for (std::uint32_t ms = 0; areToCome() && ms < patience; ms += POLL_MS)
         RTOS_Sleep(POLL_MS);
 }
 

@@ -168,9 +168,14 @@ std::vector<Datum> dataOf(const BlockLines& block) {
 
 std::string lostName(const BlockLines& before, const BlockLines& block) {
     const auto now = namedParameters(block);
+    const auto isDoubledInput = [&](const NamedParameter& old) {
+        return !old.isOutput && std::ranges::any_of(now, [&](const NamedParameter& one) {
+            return !one.isOutput && one.value == old.value;
+        });
+    };
     for (const NamedParameter& old : namedParameters(before)) {
         const auto present = std::ranges::find(now, old.name, &NamedParameter::name);
-        if (present == now.end() || present->value != old.value)
+        if (present == now.end() ? !isDoubledInput(old) : present->value != old.value)
             return textOf(old.value) + " would lose its name " + old.name;
     }
     return {};

@@ -176,15 +176,13 @@ bool isWritten(const Operand& operand) {
                                    (operand.kind == Kind::LongD || operand.kind == Kind::FloatD));
 }
 
-/// Also where one stands there twice on purpose, as for two flows into one total: only its settings
-/// differ, and what enables it.
+/// Also where one stands there twice on purpose: only what enables it differs.
 bool isSameInstruction(const Project& project, const Operand& one, const Operand& other) {
     if (&one.instruction != &other.instruction)
         return false;
     const auto roles = ladder::rolesOf(one.instruction);
     for (std::size_t i = 0; i < roles.size(); ++i)
-        if (roles[i].kind != ladder::Kind::LongS && roles[i].kind != ladder::Kind::FloatS &&
-            !roles[i].role.starts_with("enable") &&
+        if (!roles[i].role.starts_with("enable") &&
             project.program[one.position - one.ordinal + i] !=
                 project.program[other.position - other.ordinal + i])
             return false;

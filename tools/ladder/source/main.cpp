@@ -218,8 +218,8 @@ void refuseOtherNames(Link& link, const Place& place, const Project& project,
         throw Failure(lost +
                       " in the 1131 block, by which other blocks and modules know it. Put "
                       "new \"block\" lines behind those of their kind, and keep the line of "
-                      "a datum that goes, for an output with a failure bool that is on. To "
-                      "change names all the same, " +
+                      "a datum that goes; an output's gets a failure bool that is on, as in "
+                      "\"block DO B5 B6\". To change names all the same, " +
                       sayReplace(present) + "; the values stay");
 }
 
