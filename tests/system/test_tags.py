@@ -117,7 +117,8 @@ class Tags(ExampleTest, HseTest):
                     self.assertIn(lost, refused.stderr)
                     self.assertIn('say "--replace=P" before', refused.stderr)
         self.shell("qkrm-ladder download -", project.replace(only, 2 * only))
-        self.shell("qkrm-ladder download -", project)  # without the slip
+        told = self.try_shell("qkrm-ladder download -", project)  # without the slip
+        self.assertEqual(told.returncode, 0, told.stderr)
         gone = project.replace(first, "block DO B10240 B10299\n").replace(last, last + "block DO B10242\n")
         self.shell("qkrm-ladder download - && qkrm-ladder run", gone)
         self.expect(values, ["... = Bad(0x00) 1", "... = Good 1"])
