@@ -30,8 +30,8 @@ void parseBlockLine(std::istream& words, BlockLines& block);
 /// Every datum that the lines name.
 std::vector<ladder::Datum> dataOf(const BlockLines& block);
 /// What becomes of the first datum that has not its name of before, or nothing. Who knows it by
-/// that name would find another one there, now or behind a later version. An input that stands there
-/// twice by a slip may go once.
+/// that name would find another one there, now or behind a later version. An input that stands
+/// there twice by a slip may go once.
 std::string lostName(const BlockLines& before, const BlockLines& block);
 /// Counts and locators, in a download.
 void sendBlockIo(Link& link, const BlockLines& block);
