@@ -19,8 +19,8 @@ std::vector<Device> findDevices(const Address& near);
 /// Another module in the network, by its tag; the given one may have it by mistake. Of a pair it is
 /// the one that acts.
 std::optional<Device> findOther(const Address& module, const std::string& tag);
-/// The module, or its partner while that one acts. `known` is the module as it was when it had a tag
-/// last: by that, this also finds the partner of one that is silent or new.
+/// The module, or its partner while that one acts. `known` is the module as it was when it had a
+/// tag last: by that, this also finds the partner of one that is silent or new.
 Device findActing(const Address& module, Device& known);
 
 /// Of a pair, one acts. The other one is its STANDBY, or has no role yet.
