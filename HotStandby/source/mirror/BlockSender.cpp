@@ -45,8 +45,9 @@ int blocksOwed = 0;
 std::bitset<BLOCK_SLOTS> staticAreasDue; ///< they go once more, changed or not
 /// The CRC of each block's switches, modes and statuses, as they were sent last.
 std::array<std::uint32_t, BLOCK_SLOTS> statesSent;
-std::array<std::uint32_t, BLOCK_SLOTS> sentAt; ///< ticks
-std::uint32_t variablesCrc = 0;                ///< of those of the series that have gone
+/// The tick at which each block was sent last.
+std::array<std::uint32_t, BLOCK_SLOTS> sentAt;
+std::uint32_t variablesCrc = 0; ///< of those of the series that have gone
 /// The CRC of the settings among them, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
 RedTimer PauseTimer;
