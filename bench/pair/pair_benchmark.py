@@ -112,7 +112,7 @@ class FaultState(Plant):
 class Small(Plant):
     title = "A level loop and a motor, 10 KB of ladder data, a master"
     blocks = 8  # with the three of every module
-    more_rungs = f"modbus holding {CLOCK} LD2479\nLS5 = 36000000\nLDM 0\nSTM 6\n_TONr 6,7,5,2479\n"
+    more_rungs = f"modbus holding {CLOCK} LD2479\nLS5 = 36000000\n_TONr 30,7,5,2479\n"
 
     def measure(self, number):
         self.start_plant()

@@ -1,5 +1,6 @@
 #include "link/Medium.h"
 
+#include "mirror/BlockTransfer.h"
 #include "roles/Supervision.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -50,6 +51,7 @@ void use(SyncMedium medium) {
     if (medium == uiMediaRet)
         return;
     uiMediaRet = medium;
+    mediumHasChanged();
     ++statistics.media.ulChangeTo[medium];
     ++statistics.media.ulAllMediaChange;
     if (medium == SYNC_PATH_SERIAL)

@@ -8,9 +8,11 @@
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "roles/HandOver.h"
+#include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Crc.h>
+#include <Platform/Rtos.h>
 #include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
 #include <blocks/Resource.h>
@@ -30,6 +32,7 @@ namespace redund {
 namespace {
 
 constexpr std::uint32_t PAUSE_MS = 1000;
+constexpr std::uint32_t LOST_ON_MEDIUM = 2000; ///< ms: a dead one is used for little more than 1 s
 constexpr std::size_t VARIABLES_IN_MESSAGE =
     LONGEST_ITEM - sizeof(BlockMessageHead) - sizeof(VariablesHead);
 
@@ -42,6 +45,8 @@ int blocksOwed = 0;
 std::bitset<BLOCK_SLOTS> staticAreasDue; ///< they go once more, changed or not
 /// The CRC of each block's switches, modes and statuses, as they were sent last.
 std::array<std::uint32_t, BLOCK_SLOTS> statesSent;
+/// The tick at which each block was sent last.
+std::array<std::uint32_t, BLOCK_SLOTS> sentAt;
 std::uint32_t variablesCrc = 0; ///< of those of the series that have gone
 /// The CRC of the settings among them, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
@@ -117,6 +122,7 @@ void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
     message.bytes(areas.staticArea).bytes(areas.dynamicArea);
     delivered.note(slot, areas.staticArea, areas.dynamicArea);
     statesSent[slot] = crcOfStates(slot);
+    sentAt[slot] = RTOS_GetTicks();
     if (!sBlockInfoNonStatic[slot].busy)
         sBlockInfoNonStatic[slot].staticChanged = 0;
 }
@@ -331,6 +337,14 @@ void abandonBlockMessages() {
 bool blocksAreDelivered() {
     return !dataSeg.inProgress() && !sDBQueueTx.full() && !settingsAreMissed() &&
            std::ranges::none_of(occupiedSlots(), isMissed);
+}
+
+void mediumHasChanged() {
+    if (!isActive())
+        return; // the account is of what has arrived
+    for (const std::uint8_t slot : occupiedSlots())
+        if (RTOS_GetTicks() - sentAt[slot] < LOST_ON_MEDIUM)
+            delivered.blocks[slot] = {};
 }
 
 void forgetDelivery() {

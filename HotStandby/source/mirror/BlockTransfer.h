@@ -61,6 +61,8 @@ extern bool ucUpdFinished; ///< the message ends its round
 void abandonBlockMessages();
 /// Whether a change of roles would lose nothing of the blocks, if all that was sent has arrived.
 bool blocksAreDelivered();
+/// The blocks that went last may be lost, and go again.
+void mediumHasChanged();
 /// Something that was sent has not arrived: all goes again.
 void forgetDelivery();
 /// Every block's static area travels again.

@@ -39,16 +39,6 @@ RedTimer MVCCheckTimer; ///< since a silent transfer began
 RedDbService ucRedService = NO_SERVICE;
 LoopWatch serviceWatch("ulMaxCntRedService: %d WARNING: LOOP SERVICE");
 
-void showLife() {
-    constexpr int PASSES = 41;
-    static int ucRedCount = 0;
-    ucRedCount = (ucRedCount + 1) % PASSES;
-    if (ucRedCount == 0 && isActive())
-        ++ucRedPrimaryWDG;
-    if (ucRedCount == 0 && isStandby())
-        ++ucRedSecondaryWDG;
-}
-
 // --- choosing ------------------------------------------------------------------------------------
 
 /// True when the period is over. The next one begins then.
@@ -240,7 +230,6 @@ void stopSending() {
 }
 
 void RedServicesMachine() {
-    showLife();
     serviceWatch.see(ucRedService, localState() == SYNC_ACTIVE);
     superviseWalk();
     superviseTransfer();

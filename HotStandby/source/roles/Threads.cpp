@@ -113,6 +113,16 @@ void showRoleAndStatus() {
         std::printf("%-20s %s, %s\n", "Redundancy", ROLES[now.first], textOf(now.second));
 }
 
+void showLife() {
+    constexpr int PASSES = 41;
+    static int ucRedCount = 0;
+    ucRedCount = (ucRedCount + 1) % PASSES;
+    if (ucRedCount == 0 && isActive())
+        ++ucRedPrimaryWDG;
+    if (ucRedCount == 0 && isStandby())
+        ++ucRedSecondaryWDG;
+}
+
 void workWithPartner() {
     followPartnersApply();
     RedServicesMachine();
@@ -134,6 +144,7 @@ void pass() {
     RedTimer::update(RTOS_GetTicks());
     RedDebug_2();
     RedCheckSlaveModbus();
+    showLife();
     if (hasSyncLine())
         workWithPartner();
     if (isActive() && !ucAbleToAccessIMB)

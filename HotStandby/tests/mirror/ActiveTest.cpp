@@ -2,6 +2,7 @@
 
 #include "MirrorTest.h"
 #include "mirror/Applications.h"
+#include "mirror/Delivery.h"
 #include "mirror/Services.h"
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
@@ -388,6 +389,33 @@ TEST_F(ActiveTest, OverTheSerialLineALostFrameCostsTheBlocksDataFirstAndNoLongRe
         partner.become(STANDBY_RED, SYNC_STANDBY);
         partner.tell(DIAG_STATUS);
     }
+}
+
+TEST_F(ActiveTest, WhatADeadMediumHasSwallowedGoesAgainBeforeASwitchOver) {
+    std::vector<std::uint8_t> loops(40);
+    for (std::uint8_t& slot : loops)
+        slot = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    const auto gone = [this] {
+        std::vector<int> slots;
+        for (const Sent& one : sent())
+            slots.push_back(one.item[3]);
+        return slots;
+    };
+    waitFor([&] { return std::ranges::count(gone(), loops[10]) == 2; }, 60000);
+    partner.cut = {true, true, false};
+    partner.heard.clear();
+    RTOS_Sleep(2500);
+    EXPECT_GT(gone().front(), loops[11]) << "nothing was lost";
+    RedundSwitchOverReq();
+    waitFor(SYNC_STANDBY, 1000);
+    EXPECT_EQ(std::ranges::count(gone(), loops[11]), 1);
+    EXPECT_LT(gone().size(), 12u) << "over the serial line all take too long";
+
+    const std::uint32_t arrived = delivered.sum();
+    partner.cut = {};
+    waitFor(ucEthSync, 1000);
+    EXPECT_EQ(delivered.sum(), arrived) << "a STANDBY's account is of what it has got";
 }
 
 TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {

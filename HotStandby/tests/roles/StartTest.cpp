@@ -22,6 +22,7 @@ TEST_F(PairStart, WithoutASyncLineTheModuleIsAloneAtOnce) {
     EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
     RTOS_Sleep(20000);
     EXPECT_EQ(localState(), STAND_ALONE);
+    EXPECT_EQ(redundancy().pairStatus().primary.watchdog, 20000 / PASS / 41);
     EXPECT_TRUE(partner.heard.empty());
 }
 
