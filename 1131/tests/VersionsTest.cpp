@@ -29,13 +29,18 @@ constexpr std::string_view RUNGS[] = {
     "LDC %i; STM %1; LDNEM %1; STSM %0;",
     "LDC %i; STM 0; LDPEM 0; STSM %0;",
     "LDC %i; STM 0; LDNEM 0; STSM %0;",
+    "LDC %i; STM %1; _OR2 %1,0,%1; LDPEM 0; STSM %0;",
+    "LDC %i; STPEM 0; LDM 0; STSM %0;",
+    "LDPEC %i; STM 0; LDM 0; STSM %0;",
+    "LDM %1; STSM %0; LDC %i; STPEM %1;",
     "LDPEM %1; STSM %0; LDC %i; STM %1;",
     "LDNEM %1; STSM %0; LDC %i; STM %1;",
     "LDC %i; STM %1; _TONr %1,%2,0,%0; LDPEM %2; STSM %0;",
 };
 constexpr std::size_t KINDS = std::size(RUNGS), TIMER = KINDS - 1, INPUTS = 8;
-constexpr std::size_t MOST = 20;   ///< rungs
-constexpr std::uint16_t BOOLS = 8; ///< for each
+constexpr std::size_t MOST = 20;        ///< rungs
+constexpr std::uint16_t BOOLS = 8;      ///< for each
+constexpr std::uint16_t LATCHES = 1000; ///< none is soon used again
 
 struct Rung {
     std::size_t kind, input;
@@ -90,19 +95,19 @@ protected:
     void edit() {
         const auto place = [this] { return rungs.begin() + below(rungs.size() + 1); };
         Rung rung{below(KINDS), below(INPUTS), 0};
-        do
-            rung.latch = static_cast<std::uint16_t>((1 + below(2 * MOST)) * BOOLS);
-        while (std::ranges::find(rungs, rung.latch, &Rung::latch) != rungs.end());
         const std::size_t what = below(4);
         if (rungs.empty() || (what == 0 && rungs.size() < MOST)) {
+            rung.latch = _latch = _latch % (LATCHES * BOOLS) + BOOLS;
             rungs.insert(place(), rung);
-            if (rung.kind == TIMER && rack->get(rung.input, backplane::Unit::Bit) == 1)
+            if (rung.kind == TIMER && isOn(rung.input))
                 B[rung.latch] = BOOL_ON; // its timer runs out
             return;
         }
         const auto old = rungs.begin() + below(rungs.size());
         if (what == 1 && old->kind != TIMER) {
-            old->input = rung.input;
+            if (old->text().find("EC ") != std::string::npos ||
+                isOn(old->input) == isOn(rung.input))
+                old->input = rung.input;
             return;
         }
         rung = *old;
@@ -111,6 +116,7 @@ protected:
             rungs.insert(place(), rung);
     }
 
+    bool isOn(std::size_t input) { return rack->get(input, backplane::Unit::Bit) == 1; }
     std::string latches() const {
         std::string text;
         for (const Rung& rung : rungs)
@@ -134,6 +140,7 @@ protected:
     std::vector<Rung> rungs;
 
 private:
+    std::uint16_t _latch = 0;
     std::mt19937 _random{static_cast<std::uint32_t>(fromEnvironment("SEED", 1))};
 };
 
@@ -179,6 +186,29 @@ TEST_F(Versions, MissNoEdgeOfARungThatStays) {
                 << rung.text() << " in\n"
                 << program();
         }
+    }
+}
+
+TEST_F(Versions, GiveTheEdgeOfARelayThatTheySwitch) {
+    const struct {
+        const char* rungs;
+        bool before; ///< whether the relay is on
+    } cases[] = {
+        {"STM 10; LDNEM 10; STSM 20; _END", true},
+        {"STM 10; LDPEM 10; STSM 20; _END", false},
+        {"STPEM 10; LDM 10; STSM 20; _END", false},
+        {"STNEM 10; LDM 11; STM 12; LDM 10; STSM 20; _END", true},
+    };
+    input(0, true);
+    for (const auto& c : cases) {
+        for (const bool on : {c.before, c.before, !c.before}) {
+            EXPECT_EQ(B[20], BOOL_OFF) << c.rungs;
+            startDownload().keepB.set(10).set(20);
+            stage((on ? "LDC 0; " : "LDC 0; ANDC 1; ") + std::string(c.rungs));
+            commit();
+        }
+        EXPECT_EQ(B[20], BOOL_ON) << c.rungs;
+        B[20] = BOOL_OFF;
     }
 }
 

@@ -33,9 +33,10 @@ std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group);
 
 /// Edges' memories, each with a value.
 using EdgeMemories = std::vector<std::pair<std::uint8_t*, std::uint8_t>>;
-/// Gives the edges of a program that becomes active their memories. An edge that looks at the same
-/// as one of the program before goes on, wherever it stands. A new one gives no edge at first; only
-/// the rising edge of a bool does behind a stop, as the pulses that begin a sequence.
+/// Gives the edges of a program that becomes active their memories. One that the program before had
+/// goes on, wherever it stands; it is known by its operand and the coil behind it. One that is new,
+/// or that was there several times in different states, gives no edge at first; only the rising
+/// edge of a bool does behind a stop, as the pulses that begin a sequence.
 ///
 /// Answers the new ones of a program that runs. They begin once more behind its first scan: a relay
 /// may have its coil behind them.

@@ -2,13 +2,13 @@
 
 #include "engine/BlockImage.h"
 #include "instructions/Rows.h"
-#include <Platform/Crc.h>
 #include <rackio/IoTypes.h>
 
 #include <algorithm>
 #include <bitset>
 #include <cstring>
 #include <map>
+#include <tuple>
 
 namespace ladder {
 namespace {
@@ -127,39 +127,36 @@ void forEachWord(const Instruction& instruction, Visit visit) {
             visit(operand, *word++);
 }
 
-/// Shows each edge of a prepared program, with its memory and a sum of what it looks at: a contact
-/// at its operand, a coil at its rung, and both through relays.
-template <typename Visit>
-void forEachEdge(std::span<const be16> program, std::uint16_t first, Visit visit) {
-    const auto add = [](std::uint32_t& sum, std::uint32_t more) {
-        sum = crc32_buffer_update(&more, sizeof more, sum);
-    };
-    std::map<std::pair<Kind, std::uint16_t>, std::uint32_t> relays; // the rung of the last coil
-    for (const bool knowsCoilsBehind : {false, true}) {
-        std::uint32_t rung = 0;
-        std::uint16_t edge = first, next = first;
-        forEachInstruction(program, next, [&](const Instruction& i, std::size_t position) {
-            if (i.operands.empty())
-                return; // a yield may stand anywhere
-            std::uint32_t sum = 0;
-            add(sum, program[position]);
-            forEachWord(i, [&](OperandKind kind, std::uint16_t index) {
-                add(sum, index);
-                if (const auto relay = relays.find({kind, index});
-                    relay != relays.end() && !kind.isCoil)
-                    add(sum, relay->second);
-            });
-            if (i.info->beginsRung())
-                rung = 0;
-            add(rung, sum);
-            const OperandKind operand = i.info->operands[0];
-            if (operand.isCoil)
-                sum = relays[{operand, i.operands[0]}] = rung;
-            if (next != edge && knowsCoilsBehind)
-                visit(*i.info, sum, nvol1131.B[edge]);
-            edge = next;
-        });
-    }
+/// What tells an edge from others: its instruction, its operand, and the next coil behind it. One
+/// that is a coil itself has none, unless the next instruction reads its pulse.
+struct Edge {
+    std::uint16_t opcode, operand;
+    std::uint16_t coil = 0, output = 0;
+
+    auto operator<=>(const Edge&) const = default;
+};
+
+/// The edges of a prepared program, in the order of their memories.
+std::vector<Edge> edgesOf(std::span<const be16> program, std::uint16_t first) {
+    std::vector<Edge> edges;
+    std::size_t complete = 0; // of them; the coil of the others is still to come
+    bool isBehindPulse = false;
+    std::uint16_t memory = first;
+    forEachInstruction(program, first, [&](const Instruction& i, std::size_t position) {
+        if (i.operands.empty())
+            return; // a yield may stand anywhere
+        const std::uint16_t opcode = program[position], operand = i.operands[0];
+        const bool isCoil = i.info->operands[0].isCoil;
+        if (isBehindPulse && operand != edges.back().operand)
+            complete = edges.size();
+        for (; isCoil && complete < edges.size(); ++complete)
+            std::tie(edges[complete].coil, edges[complete].output) = std::tie(opcode, operand);
+        const bool isEdge = first != std::exchange(memory, first);
+        if (isEdge)
+            edges.push_back({opcode, operand});
+        isBehindPulse = isEdge && isCoil;
+    });
+    return edges;
 }
 
 bool isMove(const Instruction& instruction) {
@@ -181,18 +178,27 @@ std::optional<Fault> findFault(std::span<const be16> program, Form form, std::ui
 
 EdgeMemories carryEdges(std::span<const be16> before, std::uint16_t firstBefore,
                         std::span<const be16> program, std::uint16_t first, bool runs) {
-    std::map<std::uint32_t, std::uint8_t> known;
-    forEachEdge(before, firstBefore,
-                [&](const OpCodeInfo&, std::uint32_t edge, auto& memory) { known[edge] = memory; });
+    std::map<Edge, std::optional<std::uint8_t>> known; // none where equal ones differ
+    for (const Edge& edge : edgesOf(before, firstBefore)) {
+        const std::uint8_t memory = nvol1131.B[firstBefore++];
+        std::optional<std::uint8_t>& same = known.try_emplace(edge, memory).first->second;
+        if (same != memory)
+            same.reset();
+    }
     EdgeMemories added;
-    forEachEdge(program, first, [&](const OpCodeInfo& info, std::uint32_t edge, auto& memory) {
+    for (const Edge& edge : edgesOf(program, first)) {
+        std::uint8_t& memory = nvol1131.B[first++];
+        if (const auto same = known.find(edge); same != known.end() && same->second) {
+            memory = *same->second;
+            continue;
+        }
+        const OpCodeInfo& info = kasOpCodeInfo[edge.opcode];
         const bool rises = std::string_view(info.name).find("PE") != std::string_view::npos;
         const bool pulses = !runs && info.operands[0] == Kind::Bool;
-        const auto same = known.find(edge);
-        memory = same != known.end() ? same->second : truth(rises && !pulses);
-        if (same == known.end() && runs)
+        memory = truth(rises && !pulses);
+        if (runs)
             added.emplace_back(&memory, memory);
-    });
+    }
     return added;
 }
 
