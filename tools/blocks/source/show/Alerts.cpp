@@ -169,19 +169,22 @@ void showAlerts(const Address& module) {
     Device known = identify(module);
     std::map<std::string, std::string> shown;
     std::vector<Message> others; // alerts of neighbours, or of the partner that acts now
+    const auto hear = [&](Alarms& alarms, std::chrono::milliseconds pause) {
+        const auto end = Clock::now() + QUIET_TIME;
+        while (const auto message = group.receive(std::min(end, Clock::now() + pause)))
+            if (!alarms.take(*message))
+                others.push_back(*message);
+    };
     const auto find = [&] { return findActing(module, known); };
     followModule(find, [&](const Device& device, bool& follows) {
         Alarms alarms(device, shown);
         for (const Message& message : std::exchange(others, {}))
             alarms.take(message);
+        hear(alarms, std::chrono::milliseconds(1)); // what has waited may be old: the module knows
+        alarms.showConfirmed();
+        follows = true;
         while (!tools::isInterrupted()) {
-            for (const auto end = Clock::now() + QUIET_TIME;
-                 const auto message = group.receive(end);)
-                if (!alarms.take(*message))
-                    others.push_back(*message);
-            if (!follows) // behind the group's messages, which may be old
-                alarms.showConfirmed();
-            follows = true;
+            hear(alarms, QUIET_TIME);
             if (!alarms.idle() || (!others.empty() && !acts(identify(device.address))))
                 return;
             others.clear();
