@@ -289,7 +289,7 @@ class Surprises(ExampleTest):
 
         self.shell("qkrm-rack plug 1.0 16DI; qkrm-rack plug 1.1 4AO")
         self.shell("for level in 1 3 4; do qkrm-rack set $level 50%; done; qkrm-rack set 2 5%")
-        self.switch("on", 204, 205, 214, 215, 1001)
+        self.switch("on", 204, 205, 211, 214, 215, 1001, 1005)
         self.load(program + "_END")
         expect(312, 316)
         self.shell("qkrm-ladder write FS121=50 FS122=45 FS123=4 FS124=40 LS110=1; qkrm-rack set 2 50%")
