@@ -297,6 +297,9 @@ class Surprises(ExampleTest):
         self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["20... mA"] * 2)
         self.switch("on", 200, 213, 216, 1003, 1004)
         expect(300, 307, 312, 314, 315)
+        self.switch("off", 1005)  # the pump's STOP is pressed, or its wire breaks
+        expect(300, 307, 312, 314)
+        self.switch("on", 1005)
         loose = self.shell("qkrm-rack set 3 0mA; sleep 1; qkrm-rack get 103")
         self.assertEqual(loose, "20.000 mA\n")
         self.shell("qkrm-rack set 2 5%; qkrm-ladder write FS121=5")
