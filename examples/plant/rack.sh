@@ -1,6 +1,8 @@
 #!/bin/sh -e
 # What the tank needs in the pair's rack, beside the four modules that ./run furnishes.
 
+qkrm-rack set 201 on              # nobody presses the pump's stop button, which opens
+
 qkrm-rack plug 1.0 8Temp
 qkrm-rack set 1002 45C            # the pump's bearing
 

@@ -136,7 +136,7 @@ class PlantTest(PairTest):
         )
         rungs = example("motor.ladder").replace("_END", self.more_rungs + "_END")
         self.shell("qkrm-ladder download -; qkrm-ladder run", registers + rungs)
-        self.shell("qkrm-rack set 1 60%; qkrm-rack set 200 on")
+        self.shell("qkrm-rack set 1 60%; qkrm-rack set 201 on; qkrm-rack set 200 on")
         self.expect("qkrm-rack get 301", ["on"])
         self.shell("qkrm-rack set 200 off")
         self.expect("qkrm-blocks read LIC.MODE_BLK.ACTUAL", ["... = Auto"])

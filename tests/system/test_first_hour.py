@@ -41,17 +41,19 @@ class Reader(GuideTest):
 
 class FirstHour(ExampleTest):
     def test_motor_counts_its_starts_and_never_starts_by_itself(self):
-        def press(button, motor):
-            self.shell(f"qkrm-rack set {button} on")
-            self.expect("qkrm-rack get 300", [motor])
-            self.shell(f"qkrm-rack set {button} off")
+        def start():
+            self.shell("qkrm-rack set 200 on")
+            self.expect("qkrm-rack get 300", ["on"])
+            self.shell("qkrm-rack set 200 off")
 
-        self.shell(f"{MOTOR}; qkrm-ladder run")
+        self.shell(f"qkrm-rack set 201 on; {MOTOR}; qkrm-ladder run")
         for _ in range(2):
-            press(200, "on")
-            press(201, "off")
+            start()
+            self.shell("qkrm-rack set 201 off")  # STOP is pressed, or its wire breaks
+            self.expect("qkrm-rack get 300", ["off"])
+            self.shell("qkrm-rack set 201 on")
         self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
-        press(200, "on")
+        start()
         self.expect("qkrm-rack get 302", ["on"])
         self.module.power_off()
         self.module.power_on()

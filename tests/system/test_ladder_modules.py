@@ -169,11 +169,10 @@ class Modules(ExampleTest):
         for first, second in ((load_blocks, load_ladder), (load_ladder, load_blocks)):
             first()
             second()
-            self.shell("qkrm-rack set 200 on")
+            self.shell("qkrm-rack set 201 on; qkrm-rack set 200 on")
             self.expect("qkrm-rack get 300", ["on"])
-            self.shell("qkrm-rack set 200 off && qkrm-rack set 201 on")
+            self.shell("qkrm-rack set 200 off && qkrm-rack set 201 off")
             self.expect("qkrm-rack get 300", ["off"])
-            self.shell("qkrm-rack set 201 off")
             self.module.power_off()
             self.module.power_on("--factory-start")
 

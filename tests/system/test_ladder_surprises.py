@@ -289,7 +289,7 @@ class Surprises(ExampleTest):
 
         self.shell("qkrm-rack plug 1.0 16DI; qkrm-rack plug 1.1 4AO")
         self.shell("for level in 1 3 4; do qkrm-rack set $level 50%; done; qkrm-rack set 2 5%")
-        self.switch("on", 204, 205, 214, 215, 1001)
+        self.switch("on", 204, 205, 211, 214, 215, 1001, 1005)
         self.load(program + "_END")
         expect(312, 316)
         self.shell("qkrm-ladder write FS121=50 FS122=45 FS123=4 FS124=40 LS110=1; qkrm-rack set 2 50%")
@@ -297,6 +297,9 @@ class Surprises(ExampleTest):
         self.expect("qkrm-rack get 103; qkrm-rack get 1103", ["20... mA"] * 2)
         self.switch("on", 200, 213, 216, 1003, 1004)
         expect(300, 307, 312, 314, 315)
+        self.switch("off", 1005)  # the pump's STOP is pressed, or its wire breaks
+        expect(300, 307, 312, 314)
+        self.switch("on", 1005)
         loose = self.shell("qkrm-rack set 3 0mA; sleep 1; qkrm-rack get 103")
         self.assertEqual(loose, "20.000 mA\n")
         self.shell("qkrm-rack set 2 5%; qkrm-ladder write FS121=5")

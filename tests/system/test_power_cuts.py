@@ -298,7 +298,7 @@ class PairOnOneMachine(Checks, PairTest):
         self.shell(f"qkrm-rack new {self.kind_of_rack}; qkrm-rack furnish")
         self.start_pair()
         self.shell("qkrm-ladder download - && qkrm-ladder run", example("motor.ladder"))
-        self.shell("qkrm-rack set 200 on")
+        self.shell("qkrm-rack set 201 on; qkrm-rack set 200 on")
         self.expect("qkrm-rack get 301", ["on"])
         self.shell("qkrm-rack set 200 off")
         with self.disk.frozen():

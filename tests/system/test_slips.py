@@ -301,7 +301,7 @@ class Slips(ExampleTest):
             link BUTTON.OUT_D LAMP.CAS_IN_D"""
         self.shell("qkrm-blocks download -", blocks)
         self.shell("qkrm-ladder download examples/motor.ladder && qkrm-ladder run")
-        self.shell("qkrm-rack set 200 on")
+        self.shell("qkrm-rack set 201 on; qkrm-rack set 200 on")
         self.expect("qkrm-rack get 300", ["on"])
         self.shell("qkrm-blocks download -", blocks.replace("310", "300"))
         self.expect("qkrm-rack get 300", ["off"])

@@ -16,6 +16,7 @@ using namespace shell;
 using blocks::Alert;
 
 enum AlertObject { ANALOG_ALERT, DISCRETE_ALERT, UPDATE_ALERT };
+const std::string ACTIVE = "active, ", CLEAR = "clear, ";
 
 /// A time of the application, which counts from 1972.
 std::string textOfTime(std::uint64_t ticks) {
@@ -50,7 +51,8 @@ public:
     Alarms(const Device& device, std::map<std::string, std::string>& shown)
         : _senders(sendersOf(device)), _session(device), _blocks(_session), _shown(shown) {}
 
-    /// Prints the alarms that a host has confirmed already. The module still repeats the others.
+    /// Prints what a host has confirmed already: active alarms, and the ends of those that are
+    /// shown as active. The module still repeats the others.
     void showConfirmed() {
         for (const Block& block : std::vector(_blocks.blocks())) // they may change meanwhile
             for (std::uint16_t i = 0; const auto* parameter = block.type->find(i); ++i)
@@ -76,7 +78,12 @@ public:
         return true;
     }
 
-    void idle() { _session.idle(); }
+    /// Keeps the session open. Answers false when the module was away: alerts may be lost, too.
+    bool idle() {
+        const auto patience = Clock::now() + REPETITION;
+        _session.idle();
+        return Clock::now() < patience;
+    }
 
 private:
     void showIfConfirmed(const Block& block, std::uint16_t index,
@@ -88,17 +95,21 @@ private:
             return;
         }
         const auto alarm = answered<blocks::AlarmHead>(value);
-        if (alarm.state != blocks::ACTIVE_REPORTED)
+        const bool isActive = alarm.state == blocks::ACTIVE_REPORTED;
+        const bool isOver = alarm.state <= blocks::CLEAR_REPORTED &&
+                            _shown[_blocks.nameOf(block.index + index)].find(ACTIVE) != ACTIVE.npos;
+        if (!isActive && !isOver)
             return;
         const std::uint16_t priority = block.type->indexOf(parameter.priority);
         const bool isAnalog = parameter.type == &blocks::TypeOf<blocks::FloatAlarm>::value;
         show(block.index + index, alarm.timeStamp,
              priority ? _session.read(application(block.index + priority)).at(0)
                       : blocks::LOWEST_REPORTED_PRIORITY,
-             "active, " + (isAnalog ? textOfValue(answered<blocks::FloatAlarm>(value).value)
-                                    : textOfDiscrete(parameter.alert,
-                                                     answered<blocks::DiscreteAlarm>(value).value,
-                                                     alarm.code)));
+             (isActive ? ACTIVE : CLEAR) +
+                 (isAnalog
+                      ? textOfValue(answered<blocks::FloatAlarm>(value).value)
+                      : textOfDiscrete(parameter.alert,
+                                       answered<blocks::DiscreteAlarm>(value).value, alarm.code)));
     }
 
     void showAlert(std::uint32_t kind, Bytes alert) {
@@ -109,7 +120,7 @@ private:
         const auto showAlarm = [&](const auto& alarm, const std::string& text) {
             const bool isClear =
                 blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared;
-            show(alarm, (isClear ? "clear, " : "active, ") + text);
+            show(alarm, (isClear ? CLEAR : ACTIVE) + text);
         };
         if (kind == ANALOG_ALERT) {
             const auto alarm = answered<AnalogAlert>(alert);
@@ -158,20 +169,23 @@ void showAlerts(const Address& module) {
     Device known = identify(module);
     std::map<std::string, std::string> shown;
     std::vector<Message> others; // alerts of neighbours, or of the partner that acts now
+    const auto hear = [&](Alarms& alarms, std::chrono::milliseconds pause) {
+        const auto end = Clock::now() + QUIET_TIME;
+        while (const auto message = group.receive(std::min(end, Clock::now() + pause)))
+            if (!alarms.take(*message))
+                others.push_back(*message);
+    };
     const auto find = [&] { return findActing(module, known); };
     followModule(find, [&](const Device& device, bool& follows) {
         Alarms alarms(device, shown);
-        alarms.showConfirmed();
-        follows = true;
         for (const Message& message : std::exchange(others, {}))
             alarms.take(message);
+        hear(alarms, std::chrono::milliseconds(1)); // what has waited may be old: the module knows
+        alarms.showConfirmed();
+        follows = true;
         while (!tools::isInterrupted()) {
-            for (const auto end = Clock::now() + QUIET_TIME;
-                 const auto message = group.receive(end);)
-                if (!alarms.take(*message))
-                    others.push_back(*message);
-            alarms.idle();
-            if (!others.empty() && !acts(identify(device.address)))
+            hear(alarms, QUIET_TIME);
+            if (!alarms.idle() || (!others.empty() && !acts(identify(device.address))))
                 return;
             others.clear();
         }
