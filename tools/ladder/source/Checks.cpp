@@ -155,8 +155,43 @@ void checkCoils(const Project& project) {
     }
 }
 
+/// Of two instructions for one module, or one channel, the last one decides, also while it is
+/// disabled.
+void checkAnalogOutputs(const Project& project) {
+    std::map<std::pair<bool, std::uint32_t>, int>
+        drivers; // by the setting's value, if it has a line
+    for (const Operand& operand : operandsOf(project)) {
+        const std::string name = operand.instruction.name;
+        if (operand.kind != ladder::Kind::LongS || (name != "_MAO" && name != "_AOh"))
+            continue;
+        const auto value = project.values.find({&LS, operand.index});
+        const bool isKnown = value != project.values.end();
+        const int line = project.lines[operand.position];
+        const auto [first, isFirst] =
+            drivers.emplace(std::pair(isKnown, isKnown ? value->second : operand.index), line);
+        if (!isFirst)
+            throw Failure(tools::atLine(
+                line,
+                "the " + name + " in line " + std::to_string(first->second) +
+                    " drives this already, and its outputs would no longer follow it: correct "
+                    "LS" +
+                    std::to_string(operand.index) + ", or join both"));
+    }
+}
+
+/// Of an input that shares one with another input nothing is known.
+void checkInputs(const BlockLines& block) {
+    std::set<ladder::Datum> written;
+    for (const ladder::Datum& datum : inputDataOf(block))
+        if ((datum.isBit() || datum.isWord()) && !written.insert(datum).second)
+            throw Failure(
+                "two inputs of the 1131 block write " + textOf(datum) +
+                ": in its \"block\" line, each needs a value and a failure bool of its own");
+}
+
 bool isMemory(const Operand& operand) {
-    return ladder::rolesOf(operand.instruction)[operand.ordinal].role == ladder::OWN_MEMORY;
+    const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
+    return role == ladder::OWN_MEMORY || role == ladder::ELAPSED_TIME;
 }
 
 /// Of a bool, a result, or a point.
@@ -215,6 +250,8 @@ void checkProject(const Project& project) {
     checkValues(project);
     checkUnits(project.modules);
     checkCoils(project);
+    checkAnalogOutputs(project);
+    checkInputs(project.block);
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;

@@ -98,34 +98,48 @@ void noteQueues(Link& link, const Project& project, const Values& values,
     }
 }
 
-/// The output points that something can switch on, and whether a coil does. The others are off,
-/// also where the project reads them.
-std::map<std::uint16_t, bool> outputsOf(const Project& project) {
-    std::map<std::uint16_t, bool> outputs;
-    const auto note = [&](std::uint16_t channel, bool hasCoil) {
-        if (project.drives(channel / 10))
-            outputs[channel] |= hasCoil;
+/// Of an operand that its instruction only looks at. A reset is none: some instructions set it.
+bool isReader(std::string_view role) {
+    constexpr std::string_view WORDS[] = {"enable", "input", "count", "set", "command"};
+    return std::ranges::count(WORDS, role.substr(0, role.find(' '))) > 0;
+}
+
+/// The output points and bools that something can switch, and whether the program's outputs do. The
+/// others are off, also where the project reads them.
+std::map<ladder::Datum, bool> switchedIn(const Project& project) {
+    std::map<ladder::Datum, bool> switched;
+    const auto note = [&](const ladder::Datum& datum, bool isDriven) {
+        if (datum.kind == DATA_BOOL ||
+            (datum.kind == DATA_POINT && project.drives(datum.index / 10)))
+            switched[datum] |= isDriven;
     };
-    const auto noteWritten = [&](const ladder::Datum& datum) {
-        if (datum.kind == DATA_POINT)
-            note(datum.index, false);
-    };
+    const auto noteWritten = [&](const ladder::Datum& datum) { note(datum, false); };
     std::ranges::for_each(project.tags | std::views::values, noteWritten);
     std::ranges::for_each(project.modbus[COIL_MAP] | std::views::values, noteWritten);
-    std::ranges::for_each(project.block.groups[DI], noteWritten, &BlockLines::Parameter::value);
-    for (const Operand& operand : operandsOf(project))
-        if (operand.kind == ladder::Kind::Channel && operand.kind.isCoil)
-            note(operand.index, true);
-    return outputs;
+    std::ranges::for_each(inputDataOf(project.block), noteWritten);
+    for (std::uint16_t index = B.first; index < B.end; ++index) // which any host writes
+        if (project.uses({&B, index}))
+            note({DATA_BOOL, index}, false);
+    for (const Operand& operand : operandsOf(project)) {
+        const bool isBool = operand.kind == ladder::Kind::Bool;
+        if (!isBool && operand.kind != ladder::Kind::Channel)
+            continue;
+        const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
+        if (!isReader(role))
+            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, role == "output");
+    }
+    return switched;
 }
 
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
     noteQueues(link, project, values, used[ladder::Kind::FloatD]);
-    const auto outputs = outputsOf(project);
-    const auto channels = outputs | std::views::keys;
-    used[ladder::Kind::Channel] = {channels.begin(), channels.end()};
+    const auto switched = switchedIn(project);
+    for (const auto& [kind, data] :
+         {std::pair(ladder::Kind::Bool, DATA_BOOL), std::pair(ladder::Kind::Channel, DATA_POINT)})
+        std::erase_if(used[kind],
+                      [&](std::uint16_t index) { return !switched.contains({data, index}); });
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -232,23 +246,25 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
 
-/// Outputs that lose their coil and are left to hosts, and those that hosts lose.
-void addOutputs(Changes& changes, const Project& before, const Project& project) {
-    const auto outputs = outputsOf(project);
+/// Outputs and relays that lose their coil and are left to hosts, and those that hosts lose.
+void addSwitched(Changes& changes, const Project& before, const Project& project) {
+    const auto switched = switchedIn(project);
     std::string left, lost;
-    for (const auto& [channel, hadCoil] : outputsOf(before)) {
-        const auto output = outputs.find(channel);
-        if (output != outputs.end())
-            left += hadCoil && !output->second ? " " + std::to_string(channel) : "";
-        else if (!hadCoil && project.drives(channel / 10))
-            lost += " " + std::to_string(channel);
+    for (const auto& [datum, wasDriven] : switchedIn(before)) {
+        const auto present = switched.find(datum);
+        const bool isNamed = datum.kind == DATA_BOOL ? project.uses(ladder::Kind::Bool, datum.index)
+                                                     : project.drives(datum.index / 10);
+        if (present != switched.end())
+            left += wasDriven && !present->second ? " " + textOf(datum) : "";
+        else if (!wasDriven && isNamed)
+            lost += " " + textOf(datum);
     }
     if (!left.empty())
-        changes.push_back("No coil drives these outputs any more, so they stay as they are until a "
-                          "host, a Modbus master or a block switches them:" +
+        changes.push_back("No coil drives these any more, so they stay as they are until a host, a "
+                          "Modbus master or a block switches them:" +
                           left);
     if (!lost.empty())
-        changes.push_back("Nothing switches these outputs any more, so they are off:" + lost);
+        changes.push_back("Nothing switches these any more, so they are off:" + lost);
 }
 
 Changes changesOf(Link& link, const Project& project, const Present& present,
@@ -260,7 +276,7 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
     if (const Project* const before = present.before(project)) {
         addValues(changes, link, *before, values);
         addLosses(changes, link, *before, project);
-        addOutputs(changes, *before, project);
+        addSwitched(changes, *before, project);
     }
     if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
         !tag.empty() && tag != project.block.tag)
