@@ -156,26 +156,23 @@ void checkCoils(const Project& project) {
 }
 
 /// Of two instructions for one module, or one channel, the last one decides, also while it is
-/// disabled.
+/// disabled. Settings without a line may differ.
 void checkAnalogOutputs(const Project& project) {
-    std::map<std::pair<bool, std::uint32_t>, int>
-        drivers; // by the setting's value, if it has a line
+    std::map<std::string, int> lines; // by what the setting names
     for (const Operand& operand : operandsOf(project)) {
         const std::string name = operand.instruction.name;
         if (operand.kind != ladder::Kind::LongS || (name != "_MAO" && name != "_AOh"))
             continue;
-        const auto value = project.values.find({&LS, operand.index});
-        const bool isKnown = value != project.values.end();
+        const Variable setting{&LS, operand.index};
+        const auto value = project.values.find(setting);
         const int line = project.lines[operand.position];
-        const auto [first, isFirst] =
-            drivers.emplace(std::pair(isKnown, isKnown ? value->second : operand.index), line);
+        const auto [first, isFirst] = lines.emplace(
+            value == project.values.end() ? textOf(setting) : textOf(LS, value->second), line);
         if (!isFirst)
-            throw Failure(tools::atLine(
-                line,
-                "the " + name + " in line " + std::to_string(first->second) +
-                    " drives this already, and its outputs would no longer follow it: correct "
-                    "LS" +
-                    std::to_string(operand.index) + ", or join both"));
+            throw Failure(tools::atLine(line, textOf(setting) + " names what the " + name +
+                                                  " in line " + std::to_string(first->second) +
+                                                  " drives already, which would do so no longer: "
+                                                  "correct the number, or join both"));
     }
 }
 

@@ -98,48 +98,53 @@ void noteQueues(Link& link, const Project& project, const Values& values,
     }
 }
 
-/// Of an operand that its instruction only looks at. A reset is none: some instructions set it.
-bool isReader(std::string_view role) {
-    constexpr std::string_view WORDS[] = {"enable", "input", "count", "set", "command"};
-    return std::ranges::count(WORDS, role.substr(0, role.find(' '))) > 0;
+/// Who can switch a bool or an output point.
+enum class Driver { Others, Instruction, Coil };
+
+/// Of an operand, by what it is. Some instructions also set what resets them.
+Driver driverOf(std::string_view role) {
+    constexpr std::string_view READERS[] = {"enable", "input", "count", "set", "command"};
+    return role == "output"                                              ? Driver::Coil
+           : std::ranges::count(READERS, role.substr(0, role.find(' '))) ? Driver::Others
+                                                                         : Driver::Instruction;
 }
 
-/// The output points and bools that something can switch, and whether the program's outputs do. The
-/// others are off, also where the project reads them.
-std::map<ladder::Datum, bool> switchedIn(const Project& project) {
-    std::map<ladder::Datum, bool> switched;
-    const auto note = [&](const ladder::Datum& datum, bool isDriven) {
+/// What something can switch. All else is off, also where the project reads it.
+std::map<ladder::Datum, Driver> driversIn(const Project& project) {
+    std::map<ladder::Datum, Driver> drivers;
+    const auto note = [&](const ladder::Datum& datum, Driver driver) {
         if (datum.kind == DATA_BOOL ||
             (datum.kind == DATA_POINT && project.drives(datum.index / 10)))
-            switched[datum] |= isDriven;
+            drivers[datum] = std::max(drivers[datum], driver);
     };
-    const auto noteWritten = [&](const ladder::Datum& datum) { note(datum, false); };
+    const auto noteWritten = [&](const ladder::Datum& datum) { note(datum, Driver::Others); };
     std::ranges::for_each(project.tags | std::views::values, noteWritten);
     std::ranges::for_each(project.modbus[COIL_MAP] | std::views::values, noteWritten);
     std::ranges::for_each(inputDataOf(project.block), noteWritten);
-    for (std::uint16_t index = B.first; index < B.end; ++index) // which any host writes
+    for (std::uint16_t index = B.first; index < B.end; ++index) // any host writes these
         if (project.uses({&B, index}))
-            note({DATA_BOOL, index}, false);
+            noteWritten({DATA_BOOL, index});
     for (const Operand& operand : operandsOf(project)) {
         const bool isBool = operand.kind == ladder::Kind::Bool;
         if (!isBool && operand.kind != ladder::Kind::Channel)
             continue;
-        const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
-        if (!isReader(role))
-            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, role == "output");
+        if (const Driver driver =
+                driverOf(ladder::rolesOf(operand.instruction)[operand.ordinal].role);
+            driver != Driver::Others)
+            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, driver);
     }
-    return switched;
+    return drivers;
 }
 
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
     noteQueues(link, project, values, used[ladder::Kind::FloatD]);
-    const auto switched = switchedIn(project);
+    const auto drivers = driversIn(project);
     for (const auto& [kind, data] :
          {std::pair(ladder::Kind::Bool, DATA_BOOL), std::pair(ladder::Kind::Channel, DATA_POINT)})
         std::erase_if(used[kind],
-                      [&](std::uint16_t index) { return !switched.contains({data, index}); });
+                      [&](std::uint16_t index) { return !drivers.contains({data, index}); });
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -246,17 +251,19 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
 
-/// Outputs and relays that lose their coil and are left to hosts, and those that hosts lose.
-void addSwitched(Changes& changes, const Project& before, const Project& project) {
-    const auto switched = switchedIn(project);
+/// Outputs and relays that lose their coil and are left to others, and those that others lose.
+void addDrivers(Changes& changes, const Project& before, const Project& project) {
+    const auto drivers = driversIn(project);
     std::string left, lost;
-    for (const auto& [datum, wasDriven] : switchedIn(before)) {
-        const auto present = switched.find(datum);
-        const bool isNamed = datum.kind == DATA_BOOL ? project.uses(ladder::Kind::Bool, datum.index)
-                                                     : project.drives(datum.index / 10);
-        if (present != switched.end())
-            left += wasDriven && !present->second ? " " + textOf(datum) : "";
-        else if (!wasDriven && isNamed)
+    for (const auto& [datum, driver] : driversIn(before)) {
+        const auto present = drivers.find(datum);
+        if (present != drivers.end())
+            left += driver == Driver::Coil && present->second == Driver::Others
+                        ? " " + textOf(datum)
+                        : "";
+        else if (driver == Driver::Others &&
+                 (datum.kind == DATA_BOOL ? project.uses(ladder::Kind::Bool, datum.index)
+                                          : project.drives(datum.index / 10)))
             lost += " " + textOf(datum);
     }
     if (!left.empty())
@@ -276,7 +283,7 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
     if (const Project* const before = present.before(project)) {
         addValues(changes, link, *before, values);
         addLosses(changes, link, *before, project);
-        addSwitched(changes, *before, project);
+        addDrivers(changes, *before, project);
     }
     if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
         !tag.empty() && tag != project.block.tag)

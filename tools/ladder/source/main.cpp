@@ -375,7 +375,7 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram,
      "Stops it: outputs take their save values, but those of remote analog modules stay, and so do "
-     "HART outputs that _MAOx drives."},
+     "HART outputs that _MAOx drives, and motors and valves behind the 1131 block."},
     {"read", "VALUE...", 1, ANY, read, "Prints values of the program."},
     {"watch", "TAG...", 1, ANY, watch, "Prints values and then their changes, until Ctrl-C."},
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
