@@ -124,6 +124,8 @@ class Tags(ExampleTest, HseTest):
         self.shell("qkrm-ladder stop")
         told = self.try_shell("qkrm-ladder download -", project.replace("project P", "project Q"))
         self.assertEqual(told.returncode, 0, told.stderr)
+        told = self.try_shell("qkrm-ladder download -", "project R\n_END")
+        self.assertIn('no "block" line, so the motors and valves that the 1131 block drives stay', told.stderr)
 
     def test_an_interlock_holds_while_the_block_gets_an_input(self):
         """The ladder holds the valve closed, by links from outputs that get other indexes."""

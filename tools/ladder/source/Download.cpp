@@ -101,12 +101,12 @@ void noteQueues(Link& link, const Project& project, const Values& values,
 /// Who can switch a bool or an output point.
 enum class Driver { Others, Instruction, Coil };
 
-/// Of an operand, by what it is. Some instructions also set what resets them.
-Driver driverOf(std::string_view role) {
+/// Of an operand by its role, if it is not only read. Some instructions also set what resets them.
+std::optional<Driver> driverOf(std::string_view role) {
     constexpr std::string_view READERS[] = {"enable", "input", "count", "set", "command"};
-    return role == "output"                                              ? Driver::Coil
-           : std::ranges::count(READERS, role.substr(0, role.find(' '))) ? Driver::Others
-                                                                         : Driver::Instruction;
+    if (std::ranges::count(READERS, role.substr(0, role.find(' '))) > 0)
+        return std::nullopt;
+    return role == "output" ? Driver::Coil : Driver::Instruction;
 }
 
 /// What something can switch. All else is off, also where the project reads it.
@@ -128,10 +128,9 @@ std::map<ladder::Datum, Driver> driversIn(const Project& project) {
         const bool isBool = operand.kind == ladder::Kind::Bool;
         if (!isBool && operand.kind != ladder::Kind::Channel)
             continue;
-        if (const Driver driver =
-                driverOf(ladder::rolesOf(operand.instruction)[operand.ordinal].role);
-            driver != Driver::Others)
-            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, driver);
+        if (const auto driver =
+                driverOf(ladder::rolesOf(operand.instruction)[operand.ordinal].role))
+            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, *driver);
     }
     return drivers;
 }
