@@ -216,6 +216,7 @@ class Modules(ExampleTest):
             "module 0.2 8AI\ninputs 20": "line 1: slot 0.2 has group 20 already",
             "module 1.0 8Temp scale=0..5000": "the 8Temp modules: the module refuses it",
             "outputs 30\nSTC 300\nSTRC 300; LDC 300; STC 300\nLDFF 0; STC 300": "line 4: output 300 has a coil already in line 2",
+            2 * f"_AOh 0,1,{OUT},3,2,3\n": "line 2: LS3 names what the _AOh in line 1 drives already",
         }.items():
             self.assertIn(reason, self.try_shell("qkrm-ladder download -", text + "\n_END").stderr)
 

@@ -307,8 +307,8 @@ class BesideBlocks(LadderOutputs):
 
     def draw_block_lines(self):
         """The pump, the dose and the valves stay bound to the same data, between others."""
-        others = [f"block {line.format(random.randrange(3000, 6000))}" for line in UNUSED]
-        self.joined = JOINED + random.choices(others, k=random.randrange(8))
+        places = random.sample(range(3000, 6000, 64), random.randrange(8))
+        self.joined = JOINED + [f"block {random.choice(UNUSED).format(place)}" for place in places]
         random.shuffle(self.joined)
         self.history[-1] += f" {self.joined}"
 
@@ -383,14 +383,23 @@ class DroppedOutputs(ExampleTest):
                 self.expect("qkrm-rack get 302; qkrm-rack get 301", ["off", "off"])
                 self.assertEqual(re.findall(told, said), ["Nothing"] * can_switch)
 
-    def test_a_relay_without_its_coil_is_off_unless_a_host_can_switch_it(self):
-        for line, motor in {"": "off", "tag RUN B3": "on"}.items():
-            with self.subTest(line):
-                self.load(f"{line}\nLDFF 0\nSTM 3\nLDM 3\nSTC 301")
-                self.shell("qkrm-ladder run")
-                self.expect("qkrm-rack get 301", ["on"])
-                self.load(f"{line}\nLDFF 0\nSTM 4\nSTC 302\nLDM 3\nSTC 301")
-                self.expect("qkrm-rack get 302; qkrm-rack get 301", ["on", motor])
+    def test_a_relay_goes_off_with_its_last_coil_unless_others_can_switch_it(self):
+        """Who reads it holds it no more than a contact does. Bools 8 and 9 are off."""
+        lines = {20: "", 21: "modbus discrete 1024 B21", 22: "block DO B22 B22", 23: "_TONr 23,9,9,9"}
+        lines |= {24: "_OR2 24,9,9", 25: "SRFFr 25,9,8", 26: "_VALO 26,9,9,9,9,9,9, 9,9,9,9,9, 9,9", 8200: ""}
+        others = {30: "tag RUN B30", 31: "modbus coil 1025 B31", 32: "block DI B32", 33: "block AI FS9 B33"}
+        others |= {40: "block MDI B40", 10300: ""}
+        relays = lines | others | {110: "SRFFr 8,110,8"}
+        channels = [*range(300, 308), *range(310, 318)][: len(relays)]
+        contacts = [f"LDM {relay}; STC {channel}" for relay, channel in zip(relays, channels)]
+        program = "\n".join([*relays.values(), *contacts])
+        outputs = "; ".join(f"qkrm-rack get {channel}" for channel in channels)
+        self.load("LDFF 0\n" + "\n".join(f"STM {relay}" for relay in relays) + f"\n{program}")
+        self.shell("qkrm-ladder run")
+        self.expect(outputs, ["on"] * len(relays))
+        told = self.load(program)
+        self.expect(outputs, ["off" if relay in lines else "on" for relay in relays])
+        self.assertIn(f"switches them:{''.join(f' B{relay}' for relay in others)}\n", told)
 
     def test_a_new_program_sees_what_a_block_has_on(self):
         self.shell("qkrm-rack set 200 on")

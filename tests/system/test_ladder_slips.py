@@ -183,12 +183,29 @@ class Plant(ExampleTest):
             "_TOT 0,1,2,3, 1,8,1,5,9": "FD9 in lines 2 3",
             "MOVFF 9,6; LDM 7; STM 12": "",
             "_TOT 0,1,2,3, 1,10,1,5,9": "FD9 in lines 2 3",
-            "_TOFFr 10,11,2,0,7": "bool 7 in lines 2 3",
+            "_TOFFr 10,11,2,1,7": "bool 7 in lines 2 3",
+            "_TONr 10,11,3,0": "LD0 in lines 2 3",
+            "_CUPr 10,11,12,3,1,13,14; _CUPr 15,16,17,3,1,18,19": "",  # both count into one number
             "_ADDr 0,1, 3,3,9; STM 7\nSTM 7": "FD9 in lines 2 3; bool 7 in lines 2 3 4",
         }.items():
             with self.subTest(line=line):
                 told = self.try_shell("qkrm-ladder download -", program % line).stderr
                 self.assertEqual(told.strip().rpartition("changed by another one: ")[2], named)
+
+    def test_the_outputs_of_a_module_have_one_instruction(self):
+        """As long as the file tells which module a setting names."""
+        valves = "_MAO 0,1, 9,9,9,9, 9,9,9,9, 1\n_MAO 2,1, 9,9,9,9, 9,9,9,9, %s\n_END"
+        for settings, number, refused in (
+            ("LS1 = 100", 1, True),
+            ("LS1 = 100\nLS2 = 100", 2, True),
+            ("LS1 = 100\nLS2 = 1100", 2, False),
+            ("", 1, True),
+            ("", 2, False),  # hosts say which
+        ):
+            with self.subTest(settings=settings, number=number):
+                told = self.try_shell("qkrm-ladder download -", f"project P\n{settings}\n{valves % number}")
+                self.assertEqual(f"LS{number} names what the _MAO in line" in told.stderr, refused, told.stderr)
+                self.assertEqual(told.returncode, refused)
 
     def test_a_queue_is_carried_over_and_what_is_dropped_is_told(self):
         queue = """

@@ -105,20 +105,17 @@ class Tags(ExampleTest, HseTest):
         for state in "run", "stop":
             self.shell(f"qkrm-ladder {state}")
             for old, new, lost in (
-                (first, "block DO B10242\n" + first, "B10240 would lose its name FFB_DO_1"),
-                (first, "", "B10240 would lose its name FFB_DO_1"),
-                (last, "", "B10241 would lose its name FFB_DO_2"),
-                (only, "block AI FS4\n", "FS3 would lose its name FFB_AI_1"),
-                (only, "", "FS3 would lose its name FFB_AI_1"),
+                (first, "block DO B10242\n" + first, "FFB_DO_1 of the 1131 block would be B10242, no longer B10240"),
+                (first, "", "FFB_DO_1 of the 1131 block would be B10241, no longer B10240"),
+                (last, "", "FFB_DO_2 of the 1131 block would be gone, no longer B10241"),
+                (only, "block AI FS4\n", "FFB_AI_1 of the 1131 block would be FS4, no longer FS3"),
+                (only, "", "FFB_AI_1 of the 1131 block would be gone, no longer FS3"),
             ):
                 with self.subTest(state=state, old=old, new=new):
                     refused = self.try_shell("qkrm-ladder download -", project.replace(old, new))
                     self.assertEqual(refused.returncode, 1)
                     self.assertIn(lost, refused.stderr)
                     self.assertIn('say "--replace=P" before', refused.stderr)
-        self.shell("qkrm-ladder download -", project.replace(only, 2 * only))
-        told = self.try_shell("qkrm-ladder download -", project)  # without the slip
-        self.assertEqual(told.returncode, 0, told.stderr)
         gone = project.replace(first, "block DO B10240 B10299\n").replace(last, last + "block DO B10242\n")
         self.shell("qkrm-ladder download - && qkrm-ladder run", gone)
         self.expect(values, ["... = Bad(0x00) 1", "... = Good 1"])
@@ -127,6 +124,8 @@ class Tags(ExampleTest, HseTest):
         self.shell("qkrm-ladder stop")
         told = self.try_shell("qkrm-ladder download -", project.replace("project P", "project Q"))
         self.assertEqual(told.returncode, 0, told.stderr)
+        told = self.try_shell("qkrm-ladder download -", "project R\n_END")
+        self.assertIn('no "block" line, so the motors and valves that the 1131 block drives stay', told.stderr)
 
     def test_an_interlock_holds_while_the_block_gets_an_input(self):
         """The ladder holds the valve closed, by links from outputs that get other indexes."""
@@ -230,6 +229,8 @@ class Tags(ExampleTest, HseTest):
             "tag A B1\ntag A B2": "line 2: there is a tag A already",
             "block AI B1": "AI takes an LS",
             "block MAO FS12280": "pass the end",
+            "block AI FS9 B9\nblock AI FS9 B8": "two inputs of the 1131 block write FS9",
+            "block AI FS9 B9\nblock DI B8 B9": "two inputs of the 1131 block write B9",
             "block DO B1\n" * 257: "line 257: the 1131 block has no room",
         }.items():
             self.assertIn(reason, self.try_shell("qkrm-ladder download -", line + "\n_END").stderr)

@@ -3,6 +3,7 @@
 
 #include <1131/NvData.h>
 
+#include <compare>
 #include <cstdint>
 
 namespace ladder {
@@ -12,7 +13,7 @@ struct Datum {
     std::uint8_t kind = 0;   ///< DataKind
     std::uint16_t index = 0; ///< of a point its channel number
 
-    bool operator==(const Datum&) const = default;
+    auto operator<=>(const Datum&) const = default;
 
     bool isBit() const;  ///< a point or a bool
     bool isWord() const; ///< a long or a float

@@ -114,6 +114,8 @@ struct IfUsed : Operand {
 
 /// The role of an operand in which an instruction remembers something from scan to scan.
 inline constexpr char OWN_MEMORY[] = "own memory";
+/// That of a timer's time, which is as much its own, though anyone may read it.
+inline constexpr char ELAPSED_TIME[] = "elapsed ms";
 /// Those of a queue, whose values lie in FD that no operand names.
 inline constexpr char QUEUE_KIND[] =
     "0 values and the last time, 1 values, 2 values with their times";

@@ -13,7 +13,7 @@ namespace {
 
 struct TimeBase {
     LongS pt{"preset in ms"};
-    LongD et{"elapsed ms"};
+    LongD et{ELAPSED_TIME};
 
     bool expired() const { return et != 0 && pt <= et; }
     void add(const CLadder& ladder) const { advance(et, ladder); }
@@ -91,7 +91,7 @@ struct Pulse {
 
 struct Accumulation {
     Bool in{"input"}, q{"output"}, reset{"reset"};
-    TimeBase time;
+    TimeBase time{"preset in ms", "total ms"};
 
     void disable() const {
         q = BOOL_OFF;

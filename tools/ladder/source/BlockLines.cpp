@@ -166,17 +166,21 @@ std::vector<Datum> dataOf(const BlockLines& block) {
     return data;
 }
 
+std::vector<Datum> inputDataOf(const BlockLines& block) {
+    BlockLines inputs = block;
+    for (const std::size_t outputs : {DO, AO, MDO, MAO})
+        inputs.groups[outputs].clear();
+    return dataOf(inputs);
+}
+
 std::string lostName(const BlockLines& before, const BlockLines& block) {
     const auto now = namedParameters(block);
-    const auto isDoubledInput = [&](const NamedParameter& old) {
-        return !old.isOutput && std::ranges::any_of(now, [&](const NamedParameter& one) {
-            return !one.isOutput && one.value == old.value;
-        });
-    };
     for (const NamedParameter& old : namedParameters(before)) {
         const auto present = std::ranges::find(now, old.name, &NamedParameter::name);
-        if (present == now.end() ? !isDoubledInput(old) : present->value != old.value)
-            return textOf(old.value) + " would lose its name " + old.name;
+        if (present == now.end() || present->value != old.value)
+            return old.name + " of the 1131 block would be " +
+                   (present == now.end() ? "gone" : textOf(present->value)) + ", no longer " +
+                   textOf(old.value);
     }
     return {};
 }
@@ -222,9 +226,13 @@ void sendBlockTag(Link& link, const BlockLines& block) {
 }
 
 void tellOfParameters(const BlockLines& before, const BlockLines& block) {
-    if (!isDeclared(block))
-        return;
     const auto old = namedParameters(before), now = namedParameters(block);
+    if (!isDeclared(block)) {
+        if (std::ranges::any_of(old, &NamedParameter::isOutput))
+            tools::warn("the project has no \"block\" line, so the motors and valves that the 1131 "
+                        "block drives stay as they are, also behind \"stop\"");
+        return;
+    }
     const auto places = ladder::placesAfter({countsOf(before), locatorsOf(before)},
                                             {countsOf(block), locatorsOf(block)});
     std::string gone, exchanged, renamed, moved;

@@ -29,9 +29,10 @@ struct BlockLines {
 void parseBlockLine(std::istream& words, BlockLines& block);
 /// Every datum that the lines name.
 std::vector<ladder::Datum> dataOf(const BlockLines& block);
-/// What becomes of the first datum that has not its name of before, or nothing. Who knows it by
-/// that name would find another one there, now or behind a later version. An input that stands
-/// there twice by a slip may go once.
+/// Those that the block's inputs write.
+std::vector<ladder::Datum> inputDataOf(const BlockLines& block);
+/// What becomes of the first name that has not its datum of before, or nothing. Who knows the datum
+/// by that name would find another one there, now or behind a later version.
 std::string lostName(const BlockLines& before, const BlockLines& block);
 /// Counts and locators, in a download.
 void sendBlockIo(Link& link, const BlockLines& block);
@@ -41,7 +42,8 @@ std::string readBlockTag(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
 /// Names the parameters of the 1131 block that the new lines drop, those that carry other data or
-/// have other names now, and the outputs that subscribers have to look for again.
+/// have other names now, and the outputs that subscribers have to look for again. Without any line
+/// the block rests, with its last outputs.
 void tellOfParameters(const BlockLines& before, const BlockLines& block);
 
 } // namespace host

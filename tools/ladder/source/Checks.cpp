@@ -155,8 +155,40 @@ void checkCoils(const Project& project) {
     }
 }
 
+/// Of two instructions for one module, or one channel, the last one decides, also while it is
+/// disabled. Settings without a line may differ.
+void checkAnalogOutputs(const Project& project) {
+    std::map<std::string, int> lines; // by what the setting names
+    for (const Operand& operand : operandsOf(project)) {
+        const std::string name = operand.instruction.name;
+        if (operand.kind != ladder::Kind::LongS || (name != "_MAO" && name != "_AOh"))
+            continue;
+        const Variable setting{&LS, operand.index};
+        const auto value = project.values.find(setting);
+        const int line = project.lines[operand.position];
+        const auto [first, isFirst] = lines.emplace(
+            value == project.values.end() ? textOf(setting) : textOf(LS, value->second), line);
+        if (!isFirst)
+            throw Failure(tools::atLine(line, textOf(setting) + " names what the " + name +
+                                                  " in line " + std::to_string(first->second) +
+                                                  " drives already, which would do so no longer: "
+                                                  "correct the number, or join both"));
+    }
+}
+
+/// Of an input that shares one with another input nothing is known.
+void checkInputs(const BlockLines& block) {
+    std::set<ladder::Datum> written;
+    for (const ladder::Datum& datum : inputDataOf(block))
+        if ((datum.isBit() || datum.isWord()) && !written.insert(datum).second)
+            throw Failure(
+                "two inputs of the 1131 block write " + textOf(datum) +
+                ": in its \"block\" line, each needs a value and a failure bool of its own");
+}
+
 bool isMemory(const Operand& operand) {
-    return ladder::rolesOf(operand.instruction)[operand.ordinal].role == ladder::OWN_MEMORY;
+    const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
+    return role == ladder::OWN_MEMORY || role == ladder::ELAPSED_TIME;
 }
 
 /// Of a bool, a result, or a point.
@@ -215,6 +247,8 @@ void checkProject(const Project& project) {
     checkValues(project);
     checkUnits(project.modules);
     checkCoils(project);
+    checkAnalogOutputs(project);
+    checkInputs(project.block);
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;

@@ -98,34 +98,52 @@ void noteQueues(Link& link, const Project& project, const Values& values,
     }
 }
 
-/// The output points that something can switch on, and whether a coil does. The others are off,
-/// also where the project reads them.
-std::map<std::uint16_t, bool> outputsOf(const Project& project) {
-    std::map<std::uint16_t, bool> outputs;
-    const auto note = [&](std::uint16_t channel, bool hasCoil) {
-        if (project.drives(channel / 10))
-            outputs[channel] |= hasCoil;
+/// Who can switch a bool or an output point.
+enum class Driver { Others, Instruction, Coil };
+
+/// Of an operand by its role, if it is not only read. Some instructions also set what resets them.
+std::optional<Driver> driverOf(std::string_view role) {
+    constexpr std::string_view READERS[] = {"enable", "input", "count", "set", "command"};
+    if (std::ranges::count(READERS, role.substr(0, role.find(' '))) > 0)
+        return std::nullopt;
+    return role == "output" ? Driver::Coil : Driver::Instruction;
+}
+
+/// What something can switch. All else is off, also where the project reads it.
+std::map<ladder::Datum, Driver> driversIn(const Project& project) {
+    std::map<ladder::Datum, Driver> drivers;
+    const auto note = [&](const ladder::Datum& datum, Driver driver) {
+        if (datum.kind == DATA_BOOL ||
+            (datum.kind == DATA_POINT && project.drives(datum.index / 10)))
+            drivers[datum] = std::max(drivers[datum], driver);
     };
-    const auto noteWritten = [&](const ladder::Datum& datum) {
-        if (datum.kind == DATA_POINT)
-            note(datum.index, false);
-    };
+    const auto noteWritten = [&](const ladder::Datum& datum) { note(datum, Driver::Others); };
     std::ranges::for_each(project.tags | std::views::values, noteWritten);
     std::ranges::for_each(project.modbus[COIL_MAP] | std::views::values, noteWritten);
-    std::ranges::for_each(project.block.groups[DI], noteWritten, &BlockLines::Parameter::value);
-    for (const Operand& operand : operandsOf(project))
-        if (operand.kind == ladder::Kind::Channel && operand.kind.isCoil)
-            note(operand.index, true);
-    return outputs;
+    std::ranges::for_each(inputDataOf(project.block), noteWritten);
+    for (std::uint16_t index = B.first; index < B.end; ++index) // any host writes these
+        if (project.uses({&B, index}))
+            noteWritten({DATA_BOOL, index});
+    for (const Operand& operand : operandsOf(project)) {
+        const bool isBool = operand.kind == ladder::Kind::Bool;
+        if (!isBool && operand.kind != ladder::Kind::Channel)
+            continue;
+        if (const auto driver =
+                driverOf(ladder::rolesOf(operand.instruction)[operand.ordinal].role))
+            note({isBool ? DATA_BOOL : DATA_POINT, operand.index}, *driver);
+    }
+    return drivers;
 }
 
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
     noteQueues(link, project, values, used[ladder::Kind::FloatD]);
-    const auto outputs = outputsOf(project);
-    const auto channels = outputs | std::views::keys;
-    used[ladder::Kind::Channel] = {channels.begin(), channels.end()};
+    const auto drivers = driversIn(project);
+    for (const auto& [kind, data] :
+         {std::pair(ladder::Kind::Bool, DATA_BOOL), std::pair(ladder::Kind::Channel, DATA_POINT)})
+        std::erase_if(used[kind],
+                      [&](std::uint16_t index) { return !drivers.contains({data, index}); });
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -232,23 +250,27 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
 
-/// Outputs that lose their coil and are left to hosts, and those that hosts lose.
-void addOutputs(Changes& changes, const Project& before, const Project& project) {
-    const auto outputs = outputsOf(project);
+/// Outputs and relays that lose their coil and are left to others, and those that others lose.
+void addDrivers(Changes& changes, const Project& before, const Project& project) {
+    const auto drivers = driversIn(project);
     std::string left, lost;
-    for (const auto& [channel, hadCoil] : outputsOf(before)) {
-        const auto output = outputs.find(channel);
-        if (output != outputs.end())
-            left += hadCoil && !output->second ? " " + std::to_string(channel) : "";
-        else if (!hadCoil && project.drives(channel / 10))
-            lost += " " + std::to_string(channel);
+    for (const auto& [datum, driver] : driversIn(before)) {
+        const auto present = drivers.find(datum);
+        if (present != drivers.end())
+            left += driver == Driver::Coil && present->second == Driver::Others
+                        ? " " + textOf(datum)
+                        : "";
+        else if (driver == Driver::Others &&
+                 (datum.kind == DATA_BOOL ? project.uses(ladder::Kind::Bool, datum.index)
+                                          : project.drives(datum.index / 10)))
+            lost += " " + textOf(datum);
     }
     if (!left.empty())
-        changes.push_back("No coil drives these outputs any more, so they stay as they are until a "
-                          "host, a Modbus master or a block switches them:" +
+        changes.push_back("No coil drives these any more, so they stay as they are until a host, a "
+                          "Modbus master or a block switches them:" +
                           left);
     if (!lost.empty())
-        changes.push_back("Nothing switches these outputs any more, so they are off:" + lost);
+        changes.push_back("Nothing switches these any more, so they are off:" + lost);
 }
 
 Changes changesOf(Link& link, const Project& project, const Present& present,
@@ -260,7 +282,7 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
     if (const Project* const before = present.before(project)) {
         addValues(changes, link, *before, values);
         addLosses(changes, link, *before, project);
-        addOutputs(changes, *before, project);
+        addDrivers(changes, *before, project);
     }
     if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
         !tag.empty() && tag != project.block.tag)

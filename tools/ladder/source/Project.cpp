@@ -64,12 +64,6 @@ bool parseLine(const std::string& line, int number, Project& project) {
     return true;
 }
 
-/// It keeps no value by itself: nothing would ever switch the relay off.
-bool isContactOfRelay(const Operand& operand) {
-    return operand.kind == ladder::Kind::Bool && operand.index < ladder::FIRST_BLOCK_BOOL &&
-           operand.instruction.words == 1 && !operand.kind.isCoil;
-}
-
 void noteValues(Project& project) {
     for (const auto& [variable, value] : project.values)
         project.used[variable.area->kind].insert(variable.index);
@@ -147,8 +141,7 @@ Project parseProject(const std::string& text, const std::string& name) {
                           : fault->reason);
     project.lines = assembly.lines;
     for (const Operand& operand : operandsOf(project))
-        if (!isContactOfRelay(operand))
-            project.used[operand.kind].insert(operand.index);
+        project.used[operand.kind].insert(operand.index);
     noteValues(project);
     noteNamedData(project);
     return project;

@@ -50,7 +50,7 @@ struct Project {
     Tags tags;
     BlockLines block;
     ModbusMaps modbus;
-    /// Indexes that the project names. A contact alone is not enough for a relay.
+    /// Indexes that the project names.
     std::map<ladder::Kind, std::set<std::uint16_t>> used;
 
     bool drives(std::uint16_t group) const {

@@ -215,12 +215,14 @@ void refuseOtherNames(Link& link, const Place& place, const Project& project,
     const Project* const before = present.before(project);
     const std::string lost = before ? lostName(before->block, project.block) : "";
     if (!lost.empty() && place.replaced != present.name && hasBlock(link))
-        throw Failure(lost +
-                      " in the 1131 block, by which other blocks and modules know it. Put "
-                      "new \"block\" lines behind those of their kind, and keep the line of "
-                      "a datum that goes; an output's gets a failure bool that is on, as in "
-                      "\"block DO B5 B6\". To change names all the same, " +
-                      sayReplace(present) + "; the values stay");
+        throw Failure(
+            lost +
+            ", also for other blocks and modules. If that is right, as in a corrected "
+            "slip, a renumbered relay or yesterday's file, " +
+            sayReplace(present) +
+            ". Else put new \"block\" lines behind those of their kind, and keep the line "
+            "of a datum that goes; an analog output's gets a failure bool that is on, as "
+            "in \"block AO FS5 B6\"");
 }
 
 /// Answers false when another host's download has come between.
@@ -373,7 +375,7 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram,
      "Stops it: outputs take their save values, but those of remote analog modules stay, and so do "
-     "HART outputs that _MAOx drives."},
+     "HART outputs that _MAOx drives, and motors and valves behind the 1131 block."},
     {"read", "VALUE...", 1, ANY, read, "Prints values of the program."},
     {"watch", "TAG...", 1, ANY, watch, "Prints values and then their changes, until Ctrl-C."},
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
