@@ -151,6 +151,16 @@ void returnOutputs(const auto& own, auto& mirror, std::size_t inputs, std::size_
         copy(mirror[i], own[i]);
 }
 
+/// What a person has switched in another mode stays so until the ladder's next scan. The statuses
+/// are the ladder's, as ever.
+void returnDiscreteValues(const LadderImage& own, SMirrorVars& mirror) {
+    const SNumIO& io = sFfbNumIO;
+    for (std::size_t i = io.DI; i < io.DI + io.DO; ++i)
+        mirror.discrete[i].value = own.discrete[i].value;
+    for (std::size_t i = io.MDI; i < io.MDI + io.MDO; ++i)
+        std::ranges::copy(own.multipleDiscrete[i].bits, mirror.multipleDiscrete[i].bits);
+}
+
 /// Between the two forms of the image, all of it.
 void copyImage(const auto& from, auto& to) {
     const auto copyPart = [](const auto& fromPart, auto& toPart) {
@@ -196,6 +206,8 @@ struct Ladder {
             setOutputStatuses(run.d.sFfbIOMem, manualStatus());
         if (run.s.mode.actual != AUTO)
             return;
+        if (run.d.lastMode != AUTO)
+            returnDiscreteValues(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         exchange(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         ladderEngine.FfbCallLadderExecution();
     }
