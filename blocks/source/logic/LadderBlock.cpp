@@ -211,6 +211,19 @@ struct Ladder {
         exchange(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         ladderEngine.FfbCallLadderExecution();
     }
+    /// In a STANDBY the image does not have them. The next execution must not take others before
+    /// the ladder has given some.
+    static void putBack(Run& run) {
+        if (run.s.mode.actual != AUTO || !hasImage() || ladderEngine.givesBlockOutputs())
+            return;
+        const LadderImage& image = run.d.sFfbIOMem;
+        SMirrorVars& mirror = *ladderEngine.sMirrorVars;
+        const SNumIO& io = sFfbNumIO;
+        returnOutputs(image.discrete, mirror.discrete, io.DI, io.DO);
+        returnOutputs(image.analog, mirror.analog, io.AI, io.AO);
+        returnOutputs(image.multipleDiscrete, mirror.multipleDiscrete, io.MDI, io.MDO);
+        returnOutputs(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
+    }
     static void outOfService(Run& run) { setOutputStatuses(run.d.sFfbIOMem, BAD_OUT_OF_SERVICE); }
     static void after(Run& run) {
         if (ladderEngine.sMirrorVars)
@@ -281,18 +294,10 @@ std::span<const Parameter> ladderParameterKinds() {
 }
 
 void FB1131ReturnOutputs() {
-    if (!FB1131Exist() || !Ladder::hasImage())
+    if (!FB1131Exist())
         return;
-    const Block block = blockAt(LADDER_BLOCK_SLOT);
-    if (block.staticArea.mode.actual != AUTO)
-        return;
-    const LadderImage& image = imageOf(block);
-    SMirrorVars& mirror = *ladderEngine.sMirrorVars;
-    const SNumIO& io = sFfbNumIO;
-    returnOutputs(image.discrete, mirror.discrete, io.DI, io.DO);
-    returnOutputs(image.analog, mirror.analog, io.AI, io.AO);
-    returnOutputs(image.multipleDiscrete, mirror.multipleDiscrete, io.MDI, io.MDO);
-    returnOutputs(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
+    Ladder::Run run{blockAt(LADDER_BLOCK_SLOT)};
+    Ladder::putBack(run);
 }
 
 bool FB1131Exist() {
