@@ -384,6 +384,7 @@ TEST_F(LadderBlock, GoesOnWithItsOutputsInAPartnerWhoseLadderIsStopped) {
     nvol1131.sMirrorVars.discrete = {};
     nvol1131.sMirrorVars.discrete[0].value = 1;
     nvol1131.sMirrorVars.analog = {};
+    ASSERT_TRUE(FBInstantiate(kHcBlock.ddItem));
     putBackOutputs();
     cycle();
     EXPECT_EQ(wire(read<DiscreteStatus>(FIRST)), (Bytes{GOOD, 0}));
