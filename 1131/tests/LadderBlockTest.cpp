@@ -9,6 +9,7 @@
 #include <APShell/Shell.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Mirrored.h>
 #include <blocks/ResourceBlock.h>
 #include <rackio/ModuleBus.h>
 
@@ -321,6 +322,73 @@ TEST_F(LadderBlock, GivesNoOutputFromBeforeARestart) {
     const std::uint32_t before = RTOS_GetTicks();
     EXPECT_EQ(outputAfterRestart(0), 1) << "a stopped ladder gives none";
     EXPECT_EQ(RTOS_GetTicks(), before);
+}
+
+/// A motor that was switched off there does not start again before the ladder says so.
+TEST_F(LadderBlock, ReturnsToAutoWithWhatWasSwitchedByHand) {
+    download({0, 1, 0, 1, 0, 1}, Data{{DATA_BOOL, 2}, {}, {}} + series(DATA_BOOL, 100, 64),
+             {{DATA_LS, 0}, {}});
+    nvol1131.LS[0] = 7;
+    const auto outputs = [] {
+        return wire(read<DiscreteStatus>(FIRST), read<FloatStatus>(FIRST + 1),
+                    read<Discrete64>(FIRST + 2).status, read<Discrete64>(FIRST + 2).bits[0]);
+    };
+    const auto ofLadder =
+        wire(DiscreteStatus{GOOD, 1}, FloatStatus{GOOD, 7}, GOOD, std::uint8_t{1});
+    const auto byHand = wire(DiscreteStatus{GOOD, 0}, FloatStatus{GOOD, 7}, GOOD, std::uint8_t{0});
+    for (const bool rests : {false, true})
+        for (const RunMode ladder : {RunMode::Run, RunMode::Stop}) {
+            pLadder->ChooseMode(RunMode::Run);
+            nvol1131.B[2] = nvol1131.B[100] = BOOL_ON; // a stop has switched them off
+            setMode(SLOT, AUTO);
+            ASSERT_EQ(outputs(), ofLadder);
+            pLadder->ChooseMode(ladder);
+            setMode(SLOT, MAN);
+            writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{BAD, 0});
+            writeParameter(SLOT, FIRST + 1, 2, befloat{9});
+            writeParameter(SLOT, FIRST + 2, SUB_WHOLE, Discrete64{});
+            if (rests)
+                restFunctionBlock(SLOT);
+            writeParameter(SLOT, MODE, 1, bits8{AUTO});
+            FbkApExecuteFunctionBlock(SLOT);
+            EXPECT_EQ(outputs(), byHand);
+            cycle();
+            EXPECT_EQ(outputs(), ladder == RunMode::Run ? ofLadder : byHand);
+        }
+}
+
+/// It would hand 0 as a good value to a motor that runs.
+TEST_F(LadderBlock, HasNoGoodOutputWhenItIsNewBeforeTheLadderGivesIt) {
+    downloadUsual();
+    ASSERT_EQ(FBDelete(SLOT), Deletion::Done);
+    bind({}, {{DATA_BOOL, 5}}, {}, {{DATA_FS, 0}});
+    nvol1131.B[5] = BOOL_ON;
+    ASSERT_EQ(FBInstantiate(k1131Block.ddItem), SLOT);
+    writeParameter(SLOT, MODE, 1, bits8{AUTO});
+    FbkApExecuteFunctionBlock(SLOT);
+    EXPECT_EQ(read<ModeBlock>(MODE).actual, MAN);
+    FbkApExecuteFunctionBlock(SLOT);
+    EXPECT_EQ(read<DiscreteStatus>(FIRST).status, BAD);
+    EXPECT_EQ(read<FloatStatus>(FIRST + 1).status, BAD);
+    cycle();
+    EXPECT_EQ(wire(read<DiscreteStatus>(FIRST)), (Bytes{GOOD, 1}));
+}
+
+/// The STANDBY's ladder has other ones from before the stop.
+TEST_F(LadderBlock, GoesOnWithItsOutputsInAPartnerWhoseLadderIsStopped) {
+    bind({}, {{DATA_BOOL, 5}}, {}, {{DATA_FS, 0}});
+    nvol1131.FS[0] = 7;
+    setMode(SLOT, AUTO);
+    pLadder->ChooseMode(RunMode::Stop);
+    RTOS_Sleep(100);
+    nvol1131.sMirrorVars.discrete = {};
+    nvol1131.sMirrorVars.discrete[0].value = 1;
+    nvol1131.sMirrorVars.analog = {};
+    ASSERT_TRUE(FBInstantiate(kHcBlock.ddItem));
+    putBackOutputs();
+    cycle();
+    EXPECT_EQ(wire(read<DiscreteStatus>(FIRST)), (Bytes{GOOD, 0}));
+    EXPECT_EQ(wire(read<FloatStatus>(FIRST + 1)), wire(FloatStatus{GOOD, 7}));
 }
 
 /// A controller would take 0 for its setpoint. A discrete one is off.

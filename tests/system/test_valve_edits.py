@@ -217,7 +217,7 @@ class ValveEdits(EditTest):
                 self.expect("qkrm-blocks read LIC.SP.VALUE", ["... = 49.9..."])
         for person, mode, setpoint in (
             ("LIC.ALERT_KEY=1", "Auto", "49.9..."),
-            ("LIC.SP.VALUE=51", "Auto", "51"),
+            ("LIC.SP.VALUE=50", "Auto", "50"),
             ("LIC.MODE_BLK.TARGET=Man", "Man", "0"),
         ):
             with self.subTest("the measurement fails", person=person):

@@ -98,7 +98,7 @@ CLadderHW::CLadderHW()
 void CLadderHW::InitLadder(StartKind start) {
     IOSConnectLadder(side);
     blocks::ladderEngine = {&nvol1131.sNumIO, &nvol1131.sMirrorVars, FfbCallLadderExecution,
-                            awaitBlockOutputs};
+                            givesBlockOutputs, awaitBlockOutputs};
     if (start == StartKind::Cold)
         coldStart();
     else

@@ -69,7 +69,7 @@ void reducedPass() {
     const bool remote = IMBRackType() == RACK_REMOTE_IO;
     if (remote)
         pLadder->MioScanIn(InScan);
-    if (nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut)
+    if (ladder::givesBlockOutputs())
         ladder::Blk1131_OUT();
     else
         blocks::FB1131ReturnOutputs(); // as the partner's block has them
@@ -142,15 +142,17 @@ void ladder::startScanThread() {
     RTOS_CreateThread(Ladder_Task, 0, "Ladder", STACK, TIME_SLICE, PRIORITY);
 }
 
+bool ladder::givesBlockOutputs() {
+    return nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut;
+}
+
 /// In a longer wait, what other modules get of the blocks that have executed before would be stale.
 void ladder::awaitBlockOutputs() {
     constexpr std::uint32_t POLL_MS = 2, LEAST_MS = 100, MOST_MS = 2000;
     if (!blockHasExecuted)
         return;
     const std::uint32_t patience = std::clamp(macrocycleInMs(), LEAST_MS, MOST_MS);
-    const auto areToCome = [] {
-        return settling.isAwaited() && nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut;
-    };
+    const auto areToCome = [] { return settling.isAwaited() && givesBlockOutputs(); };
     settling.begin();
     for (std::uint32_t ms = 0; areToCome() && ms < patience; ms += POLL_MS)
         RTOS_Sleep(POLL_MS);

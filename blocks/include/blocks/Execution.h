@@ -19,7 +19,7 @@
 //                    a take-over: what has passed meanwhile was no single step
 //     remove         releases what the block holds
 //     rebind         names its rack points anew, after a take-over
-//     putBack        gives the image of the rack the outputs that the block has
+//     putBack        gives the image of the rack, or of the ladder, the outputs that the block has
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
 //                    blocks keep their stored defaults
 //     initialised    last, at every kind of initialisation

@@ -97,6 +97,7 @@ struct LadderEngine {
     const SNumIO* sNumIO; ///< in force
     SMirrorVars* sMirrorVars;
     void (*FfbCallLadderExecution)();    ///< the block has copied its inputs
+    bool (*givesBlockOutputs)();         ///< it runs, and its outputs are not frozen
     void (*awaitBlockOutputs)() = [] {}; ///< until a ladder that runs has computed with them
 };
 inline constinit LadderEngine ladderEngine{};
@@ -113,8 +114,7 @@ void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places);
 void FB1131TakeNumIO(const SNumIO& declared);
 /// All blocks come anew from the partner: what a kill has cut off of a change is not continued.
 void FB1131ForgetPlaces();
-/// Puts the outputs of a block in Auto back into the image: where that does not have them, the next
-/// execution must not take others before the ladder has given some.
+/// In a STANDBY whose ladder gives none: puts the outputs of a block in Auto back into the image.
 void FB1131ReturnOutputs();
 bool FB1131Exist();
 

@@ -35,7 +35,8 @@ void publishResource();
 /// At a take-over, with the module bus: reads the inputs, and lets the blocks take part in the
 /// module scan as the HC block would. Their outputs are written once they have computed them.
 void ClearIOBeforeMakeActive();
-/// Before a STANDBY acts: its image of the rack is older than its blocks, and gets their outputs.
+/// Before a STANDBY acts: its images of the rack and of a stopped ladder are older than its blocks,
+/// and get their outputs.
 void putBackOutputs();
 
 } // namespace blocks

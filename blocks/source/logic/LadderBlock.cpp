@@ -151,6 +151,16 @@ void returnOutputs(const auto& own, auto& mirror, std::size_t inputs, std::size_
         copy(mirror[i], own[i]);
 }
 
+/// What a person has switched in another mode stays so until the ladder's next scan. The statuses
+/// are the ladder's, as ever.
+void returnDiscreteValues(const LadderImage& own, SMirrorVars& mirror) {
+    const SNumIO& io = sFfbNumIO;
+    for (std::size_t i = io.DI; i < io.DI + io.DO; ++i)
+        mirror.discrete[i].value = own.discrete[i].value;
+    for (std::size_t i = io.MDI; i < io.MDI + io.MDO; ++i)
+        std::ranges::copy(own.multipleDiscrete[i].bits, mirror.multipleDiscrete[i].bits);
+}
+
 /// Between the two forms of the image, all of it.
 void copyImage(const auto& from, auto& to) {
     const auto copyPart = [](const auto& fromPart, auto& toPart) {
@@ -196,8 +206,23 @@ struct Ladder {
             setOutputStatuses(run.d.sFfbIOMem, manualStatus());
         if (run.s.mode.actual != AUTO)
             return;
+        if (run.d.lastMode != AUTO)
+            returnDiscreteValues(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         exchange(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         ladderEngine.FfbCallLadderExecution();
+    }
+    /// In a STANDBY the image does not have them. The next execution must not take others before
+    /// the ladder has given some.
+    static void putBack(Run& run) {
+        if (run.s.mode.actual != AUTO || !hasImage() || ladderEngine.givesBlockOutputs())
+            return;
+        const LadderImage& image = run.d.sFfbIOMem;
+        SMirrorVars& mirror = *ladderEngine.sMirrorVars;
+        const SNumIO& io = sFfbNumIO;
+        returnOutputs(image.discrete, mirror.discrete, io.DI, io.DO);
+        returnOutputs(image.analog, mirror.analog, io.AI, io.AO);
+        returnOutputs(image.multipleDiscrete, mirror.multipleDiscrete, io.MDI, io.MDO);
+        returnOutputs(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
     }
     static void outOfService(Run& run) { setOutputStatuses(run.d.sFfbIOMem, BAD_OUT_OF_SERVICE); }
     static void after(Run& run) {
@@ -269,18 +294,10 @@ std::span<const Parameter> ladderParameterKinds() {
 }
 
 void FB1131ReturnOutputs() {
-    if (!FB1131Exist() || !Ladder::hasImage())
+    if (!FB1131Exist())
         return;
-    const Block block = blockAt(LADDER_BLOCK_SLOT);
-    if (block.staticArea.mode.actual != AUTO)
-        return;
-    const LadderImage& image = imageOf(block);
-    SMirrorVars& mirror = *ladderEngine.sMirrorVars;
-    const SNumIO& io = sFfbNumIO;
-    returnOutputs(image.discrete, mirror.discrete, io.DI, io.DO);
-    returnOutputs(image.analog, mirror.analog, io.AI, io.AO);
-    returnOutputs(image.multipleDiscrete, mirror.multipleDiscrete, io.MDI, io.MDO);
-    returnOutputs(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
+    Ladder::Run run{blockAt(LADDER_BLOCK_SLOT)};
+    Ladder::putBack(run);
 }
 
 bool FB1131Exist() {
