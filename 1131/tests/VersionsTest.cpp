@@ -30,7 +30,6 @@ constexpr std::string_view RUNGS[] = {
     "LDC %i; STM 0; LDPEM 0; STSM %0;",
     "LDC %i; STM 0; LDNEM 0; STSM %0;",
     "LDC %i; STM %1; _OR2 %1,0,%1; LDPEM 0; STSM %0;",
-    "LDC %i; STPEM 0; LDM 0; STSM %0;",
     "LDPEC %i; STM 0; LDM 0; STSM %0;",
     "LDM %1; STSM %0; LDC %i; STPEM %1;",
     "LDPEM %1; STSM %0; LDC %i; STM %1;",
@@ -208,6 +207,27 @@ TEST_F(Versions, GiveTheEdgeOfARelayThatTheySwitch) {
             commit();
         }
         EXPECT_EQ(B[20], BOOL_ON) << c.rungs;
+        B[20] = BOOL_OFF;
+    }
+}
+
+/// They share their relays, as copied rungs do.
+TEST_F(Versions, StartNothingByOneMoreOfEqualRungs) {
+    input(3, true);
+    for (const std::string rung : {"STM 10; LDPEM 10; STSM 20;", "STPEM 10; LDM 10; STSM 20;",
+                                   "STM 10; LDPEM 10; STM 11; LDM 11; STSM 20;"}) {
+        std::string program;
+        for (int i = 0; i < 4; ++i) {
+            program += "LDC " + std::to_string(i) + "; " + rung;
+            startDownload().keepB.set(20);
+            stage(program + "_END");
+            commit();
+            EXPECT_EQ(B[20], BOOL_OFF) << program;
+        }
+        input(0, true);
+        RTOS_Sleep(100);
+        EXPECT_EQ(B[20], BOOL_ON) << program;
+        input(0, false);
         B[20] = BOOL_OFF;
     }
 }

@@ -34,9 +34,9 @@ std::uint8_t pointsWithCoil(std::span<const be16> program, std::size_t group);
 /// Edges' memories, each with a value.
 using EdgeMemories = std::vector<std::pair<std::uint8_t*, std::uint8_t>>;
 /// Gives the edges of a program that becomes active their memories. One that the program before had
-/// goes on, wherever it stands; it is known by its operand and the coil behind it. One that is new,
-/// or that was there several times in different states, gives no edge at first; only the rising
-/// edge of a bool does behind a stop, as the pulses that begin a sequence.
+/// goes on, wherever it stands; it is known by its operand and the coil behind it. One that is new
+/// gives no edge at first, nor do equal ones that are more than before, or were in different
+/// states; only the rising edge of a bool does behind a stop, as the pulses that begin a sequence.
 ///
 /// Answers the new ones of a program that runs. They begin once more behind its first scan: a relay
 /// may have its coil behind them.

@@ -8,7 +8,6 @@
 #include <bitset>
 #include <cstring>
 #include <map>
-#include <tuple>
 
 namespace ladder {
 namespace {
@@ -127,34 +126,33 @@ void forEachWord(const Instruction& instruction, Visit visit) {
             visit(operand, *word++);
 }
 
-/// What tells an edge from others: its instruction, its operand, and the next coil behind it. One
-/// that is a coil itself has none, unless the next instruction reads its pulse.
+/// What tells an edge from others: its instruction, its operand, and the coil behind it. One that
+/// is a coil itself has no other, and one at a point remembers that, whatever is behind.
 struct Edge {
     std::uint16_t opcode, operand;
     std::uint16_t coil = 0, output = 0;
 
     auto operator<=>(const Edge&) const = default;
+
+    bool isAtPoint() const {
+        const OperandKind kind = kasOpCodeInfo[opcode].operands[0];
+        return kind == Kind::Channel && !kind.isCoil;
+    }
 };
 
 /// The edges of a prepared program, in the order of their memories.
 std::vector<Edge> edgesOf(std::span<const be16> program, std::uint16_t first) {
     std::vector<Edge> edges;
     std::size_t complete = 0; // of them; the coil of the others is still to come
-    bool isBehindPulse = false;
     std::uint16_t memory = first;
     forEachInstruction(program, first, [&](const Instruction& i, std::size_t position) {
-        if (i.operands.empty())
-            return; // a yield may stand anywhere
-        const std::uint16_t opcode = program[position], operand = i.operands[0];
-        const bool isCoil = i.info->operands[0].isCoil;
-        if (isBehindPulse && operand != edges.back().operand)
-            complete = edges.size();
-        for (; isCoil && complete < edges.size(); ++complete)
-            std::tie(edges[complete].coil, edges[complete].output) = std::tie(opcode, operand);
-        const bool isEdge = first != std::exchange(memory, first);
-        if (isEdge)
-            edges.push_back({opcode, operand});
-        isBehindPulse = isEdge && isCoil;
+        if (first != std::exchange(memory, first))
+            edges.push_back({program[position], i.operands[0]});
+        if (i.operands.empty() || !i.info->operands[0].isCoil)
+            return;
+        for (; complete < edges.size(); ++complete)
+            if (Edge& edge = edges[complete]; !edge.isAtPoint())
+                edge = {edge.opcode, edge.operand, program[position], i.operands[0]};
     });
     return edges;
 }
@@ -178,17 +176,23 @@ std::optional<Fault> findFault(std::span<const be16> program, Form form, std::ui
 
 EdgeMemories carryEdges(std::span<const be16> before, std::uint16_t firstBefore,
                         std::span<const be16> program, std::uint16_t first, bool runs) {
+    const std::vector<Edge> edges = edgesOf(program, first);
+    std::map<Edge, int> more; // of equal ones than before: which are new cannot be told
+    for (const Edge& edge : edges)
+        more[edge] += !edge.isAtPoint();
     std::map<Edge, std::optional<std::uint8_t>> known; // none where equal ones differ
     for (const Edge& edge : edgesOf(before, firstBefore)) {
+        --more[edge];
         const std::uint8_t memory = nvol1131.B[firstBefore++];
         std::optional<std::uint8_t>& same = known.try_emplace(edge, memory).first->second;
         if (same != memory)
             same.reset();
     }
     EdgeMemories added;
-    for (const Edge& edge : edgesOf(program, first)) {
+    for (const Edge& edge : edges) {
         std::uint8_t& memory = nvol1131.B[first++];
-        if (const auto same = known.find(edge); same != known.end() && same->second) {
+        if (const auto same = known.find(edge);
+            same != known.end() && same->second && more[edge] <= 0) {
             memory = *same->second;
             continue;
         }
