@@ -374,6 +374,20 @@ TEST_F(LadderBlock, HasNoGoodOutputWhenItIsNewBeforeTheLadderGivesIt) {
     EXPECT_EQ(wire(read<DiscreteStatus>(FIRST)), (Bytes{GOOD, 1}));
 }
 
+/// Another host's tool may delete the block and make it anew.
+TEST_F(LadderBlock, GoesOnWithTheLadderSDiscreteOutputsWhenItIsMadeAnew) {
+    bind({}, {{DATA_BOOL, 5}}, {}, {});
+    nvol1131.B[5] = BOOL_ON;
+    setMode(SLOT, AUTO);
+    cycle();
+    pLadder->ChooseMode(RunMode::Stop);
+    setMode(SLOT, OOS);
+    ASSERT_EQ(FBDelete(SLOT), Deletion::Done);
+    ASSERT_EQ(FBInstantiate(k1131Block.ddItem), SLOT);
+    setMode(SLOT, AUTO);
+    EXPECT_EQ(wire(read<DiscreteStatus>(FIRST)), (Bytes{GOOD, 1}));
+}
+
 /// The STANDBY's ladder has other ones from before the stop.
 TEST_F(LadderBlock, GoesOnWithItsOutputsInAPartnerWhoseLadderIsStopped) {
     bind({}, {{DATA_BOOL, 5}}, {}, {{DATA_FS, 0}});

@@ -386,7 +386,8 @@ class DroppedOutputs(ExampleTest):
     def test_a_relay_goes_off_with_its_last_coil_unless_others_can_switch_it(self):
         """Who reads it holds it no more than a contact does. Bools 8 and 9 are off."""
         lines = {20: "", 21: "modbus discrete 1024 B21", 22: "block DO B22 B22", 23: "_TONr 23,9,9,9"}
-        lines |= {24: "_OR2 24,9,9", 25: "SRFFr 25,9,8", 26: "_VALO 26,9,9,9,9,9,9, 9,9,9,9,9, 9,9", 8200: ""}
+        lines |= {24: "_OR2 24,9,9", 25: "SRFFr 25,9,8", 26: "_VALO 26,9,9,9,9,9,9, 9,9,9,9,9, 9,9"}
+        lines |= {27: "_SEL1 8,7,27,7,9,9", 8200: ""}
         others = {30: "tag RUN B30", 31: "modbus coil 1025 B31", 32: "block DI B32", 33: "block AI FS9 B33"}
         others |= {40: "block MDI B40", 10300: ""}
         relays = lines | others | {110: "SRFFr 8,110,8"}

@@ -107,9 +107,9 @@ class Tags(ExampleTest, HseTest):
             for old, new, lost in (
                 (first, "block DO B10242\n" + first, "FFB_DO_1 of the 1131 block would be B10242, no longer B10240"),
                 (first, "", "FFB_DO_1 of the 1131 block would be B10241, no longer B10240"),
-                (last, "", "FFB_DO_2 of the 1131 block would be gone, no longer B10241"),
+                (last, "", "FFB_DO_2 of the 1131 block would be gone"),
                 (only, "block AI FS4\n", "FFB_AI_1 of the 1131 block would be FS4, no longer FS3"),
-                (only, "", "FFB_AI_1 of the 1131 block would be gone, no longer FS3"),
+                (only, "", "FFB_AI_1 of the 1131 block would be gone"),
             ):
                 with self.subTest(state=state, old=old, new=new):
                     refused = self.try_shell("qkrm-ladder download -", project.replace(old, new))
@@ -229,8 +229,8 @@ class Tags(ExampleTest, HseTest):
             "tag A B1\ntag A B2": "line 2: there is a tag A already",
             "block AI B1": "AI takes an LS",
             "block MAO FS12280": "pass the end",
-            "block AI FS9 B9\nblock AI FS9 B8": "two inputs of the 1131 block write FS9",
-            "block AI FS9 B9\nblock DI B8 B9": "two inputs of the 1131 block write B9",
+            "block AI FS9 B9\nblock AI FS9 B8": "line 2: the 1131 block writes FS9 already",
+            "block AI FS9 B9\nblock DI B8 B9": "the 1131 block writes B9 already",
             "block DO B1\n" * 257: "line 257: the 1131 block has no room",
         }.items():
             self.assertIn(reason, self.try_shell("qkrm-ladder download -", line + "\n_END").stderr)

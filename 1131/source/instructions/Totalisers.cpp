@@ -51,7 +51,7 @@ struct Totaliser {
 
 /// Counts a batch up from 0 to the setpoint, or down from the setpoint to 0.
 struct BatchTotaliser {
-    Bool reset{"reset"}, trip{"batch complete"}, preTrip{"pre-trip reached"};
+    Bool reset{"restart, also by itself"}, trip{"batch complete"}, preTrip{"pre-trip reached"};
     FloatS rate{"rate per s"};
     FloatD total{"total"}, last{"total before the last reset"};
     LongS mode{"0 up and reset, 1 up, 2 down and reset, 3 down"};

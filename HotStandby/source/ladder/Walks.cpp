@@ -109,6 +109,18 @@ void staticValues(Area& area, std::uint16_t range, Walker& walker) {
     walker.elements(used(area, range));
 }
 
+/// Relays behind those in use do not come with the dynamic data. They went off with the download.
+void dropRelays(Nvol1131& tables) {
+    const SVar1131& var = tables.sVar1131;
+    const auto drop = [&](std::uint16_t range, std::size_t first, std::size_t end) {
+        if (range != ladder::NO_RANGE)
+            std::ranges::fill(std::span(tables.B).first(end).subspan(std::min(first + range, end)),
+                              ladder::BOOL_OFF);
+    };
+    drop(var.uiRangeBoolUser, ladder::FIRST_USER_BOOL, ladder::FIRST_BLOCK_BOOL);
+    drop(var.uiRangeBoolFFB, ladder::FIRST_BLOCK_BOOL, ladder::FIRST_FUNCTION_BOOL);
+}
+
 /// The ranges come first, so the image is taken apart by its own. Values are not compared.
 void variables(Nvol1131& tables, Walker& walker) {
     const bool values = walker.purpose != Purpose::Compare;
@@ -118,6 +130,8 @@ void variables(Nvol1131& tables, Walker& walker) {
         staticValues(tables.LS, tables.sVar1131.uiLongRangeS, walker);
         staticValues(tables.FS, tables.sVar1131.uiFloatRangeS, walker);
     }
+    if (walker.purpose == Purpose::Apply)
+        dropRelays(tables);
     walker.fields(tables.ucModuleIdDWL, tables.uiBoolRetentive, tables.ulTypeOfRack);
     if (values)
         walker.fields(walker.scanDelta);

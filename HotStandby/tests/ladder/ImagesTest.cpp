@@ -139,6 +139,17 @@ TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
     EXPECT_EQ(l1131DifRef, 55);
 }
 
+TEST_F(ImagesTest, ARelayThatADownloadHasDroppedIsOffInThePartnerToo) {
+    var.uiRangeBoolUser = 5;
+    var.uiRangeBoolFFB = 0;
+    const Image image = imageOf(RED_1131_VARIABLES);
+    tables.B.fill(ladder::BOOL_ON);
+    ASSERT_TRUE(RedUpdate1131Databases(image, RED_1131_VARIABLES));
+    EXPECT_EQ(std::ranges::count(tables.B, ladder::BOOL_OFF), 8192 - 5 + 2048);
+    EXPECT_EQ(tables.B[4] & tables.B[10240], ladder::BOOL_ON)
+        << "their values come with the others";
+}
+
 TEST_F(ImagesTest, AnotherProjectBeginsOnEmptyData) {
     var.ulRun = FLAG_ON;
     for (const bool another : {false, true}) {

@@ -151,14 +151,13 @@ void returnOutputs(const auto& own, auto& mirror, std::size_t inputs, std::size_
         copy(mirror[i], own[i]);
 }
 
-/// What a person has switched in another mode stays so until the ladder's next scan. The statuses
-/// are the ladder's, as ever.
-void returnDiscreteValues(const LadderImage& own, SMirrorVars& mirror) {
+/// Of the outputs, without their statuses.
+void copyDiscreteValues(const auto& from, auto& to) {
     const SNumIO& io = sFfbNumIO;
     for (std::size_t i = io.DI; i < io.DI + io.DO; ++i)
-        mirror.discrete[i].value = own.discrete[i].value;
+        to.discrete[i].value = from.discrete[i].value;
     for (std::size_t i = io.MDI; i < io.MDI + io.MDO; ++i)
-        std::ranges::copy(own.multipleDiscrete[i].bits, mirror.multipleDiscrete[i].bits);
+        std::ranges::copy(from.multipleDiscrete[i].bits, to.multipleDiscrete[i].bits);
 }
 
 /// Between the two forms of the image, all of it.
@@ -206,8 +205,8 @@ struct Ladder {
             setOutputStatuses(run.d.sFfbIOMem, manualStatus());
         if (run.s.mode.actual != AUTO)
             return;
-        if (run.d.lastMode != AUTO)
-            returnDiscreteValues(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
+        if (run.d.lastMode != AUTO) // what a person has switched stays so until the next scan
+            copyDiscreteValues(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         exchange(run.d.sFfbIOMem, *ladderEngine.sMirrorVars);
         ladderEngine.FfbCallLadderExecution();
     }
@@ -248,6 +247,8 @@ struct Ladder {
         if (kind == FBInitKind::PowerUp)
             return log("FFBInit --> iPowerUp =mioclients=%d");
         run.d.sFfbIOMem = newImage(sFfbNumIO);
+        if (hasImage()) // nobody has switched them off
+            copyDiscreteValues(*ladderEngine.sMirrorVars, run.d.sFfbIOMem);
         takeHeader(run);
         after(run);
         log("FFBInit --> iFirstTime mioclients=%d");

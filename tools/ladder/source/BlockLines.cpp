@@ -139,7 +139,7 @@ void sendLocators(Link& link, ladder::LadderCommandCode code, const std::vector<
 
 } // namespace
 
-void parseBlockLine(std::istream& words, BlockLines& block) {
+void parseBlockLine(std::istream& words, int line, BlockLines& block) {
     std::string name, value, failure, more;
     words >> name >> value >> failure >> more;
     if (name == "tag" && !value.empty() && failure.empty()) {
@@ -153,7 +153,7 @@ void parseBlockLine(std::istream& words, BlockLines& block) {
         throw Failure(
             "say \"block tag NAME\" or \"block DI|DO|AI|AO|MDI|MDO|MAI|MAO DATUM [BOOL]\"");
     const BlockLines::Parameter parameter{parseDatum(value),
-                                          failure.empty() ? Datum{} : parseDatum(failure)};
+                                          failure.empty() ? Datum{} : parseDatum(failure), line};
     if (!kind->takes(parameter.value) || !(failure.empty() || is<DATA_BOOL>(parameter.failure)))
         throw Failure(name + " takes " + kind->what + ", and a bool for its failure");
     block.groups[kind - KINDS].push_back(parameter);
@@ -179,8 +179,9 @@ std::string lostName(const BlockLines& before, const BlockLines& block) {
         const auto present = std::ranges::find(now, old.name, &NamedParameter::name);
         if (present == now.end() || present->value != old.value)
             return old.name + " of the 1131 block would be " +
-                   (present == now.end() ? "gone" : textOf(present->value)) + ", no longer " +
-                   textOf(old.value);
+                   (present == now.end()
+                        ? "gone"
+                        : textOf(present->value) + ", no longer " + textOf(old.value));
     }
     return {};
 }

@@ -19,6 +19,7 @@ struct BlockLines {
     /// One input or output: the first of its values, and of its failure flags if it has any.
     struct Parameter {
         ladder::Datum value, failure;
+        int line; ///< that names it
     };
 
     std::string tag;
@@ -26,7 +27,7 @@ struct BlockLines {
 };
 
 /// Takes the words behind "block".
-void parseBlockLine(std::istream& words, BlockLines& block);
+void parseBlockLine(std::istream& words, int line, BlockLines& block);
 /// Every datum that the lines name.
 std::vector<ladder::Datum> dataOf(const BlockLines& block);
 /// Those that the block's inputs write.

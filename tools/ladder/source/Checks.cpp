@@ -179,11 +179,17 @@ void checkAnalogOutputs(const Project& project) {
 /// Of an input that shares one with another input nothing is known.
 void checkInputs(const BlockLines& block) {
     std::set<ladder::Datum> written;
-    for (const ladder::Datum& datum : inputDataOf(block))
-        if ((datum.isBit() || datum.isWord()) && !written.insert(datum).second)
-            throw Failure(
-                "two inputs of the 1131 block write " + textOf(datum) +
-                ": in its \"block\" line, each needs a value and a failure bool of its own");
+    for (const std::size_t group : {DI, AI, MDI, MAI})
+        for (const BlockLines::Parameter& input : block.groups[group]) {
+            BlockLines alone;
+            alone.groups[group] = {input};
+            for (const ladder::Datum& datum : dataOf(alone))
+                if ((datum.isBit() || datum.isWord()) && !written.insert(datum).second)
+                    throw Failure(tools::atLine(
+                        input.line, "the 1131 block writes " + textOf(datum) +
+                                        " already: an input's value and its failure bool are for "
+                                        "this input alone"));
+        }
 }
 
 bool isMemory(const Operand& operand) {

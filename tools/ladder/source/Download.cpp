@@ -101,9 +101,11 @@ void noteQueues(Link& link, const Project& project, const Values& values,
 /// Who can switch a bool or an output point.
 enum class Driver { Others, Instruction, Coil };
 
-/// Of an operand by its role, if it is not only read. Some instructions also set what resets them.
+/// Of an operand by its role, if it is not only read.
 std::optional<Driver> driverOf(std::string_view role) {
-    constexpr std::string_view READERS[] = {"enable", "input", "count", "set", "command"};
+    constexpr std::string_view READERS[] = {
+        "enable", "input", "count", "set",   "reset",  "load",   "raise",   "lower",
+        "hold",   "start", "take",  "track", "manual", "remove", "command", "acknowledge"};
     if (std::ranges::count(READERS, role.substr(0, role.find(' '))) > 0)
         return std::nullopt;
     return role == "output" ? Driver::Coil : Driver::Instruction;

@@ -54,7 +54,7 @@ bool parseLine(const std::string& line, int number, Project& project) {
     else if (first == "tag")
         parseTag(words, project.tags);
     else if (first == "block")
-        parseBlockLine(words, project.block);
+        parseBlockLine(words, number, project.block);
     else if (first == "modbus")
         parseModbusLine(words, project.modbus);
     else if (const auto equals = line.find('='); equals != line.npos)
