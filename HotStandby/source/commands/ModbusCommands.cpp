@@ -51,8 +51,10 @@ public:
         sendPause.interrupt();
         RTOS_WaitAllEvents(event(), ANSWERED, ANSWER_LIMIT);
         _waits = false;
-        if (_result != WRITTEN)
+        if (_result != WRITTEN) {
+            overdueWrites.add(_written);
             owedWrites.take(_written);
+        }
         _written.clear();
         return _result == WRITTEN;
     }
@@ -86,8 +88,10 @@ private:
 
     void takeAnswer(ByteReader& in) {
         const std::uint8_t tid = in.byte(), result = in.byte();
-        if (!in.good() || !_waits || tid != _tid)
+        if (!in.good())
             return;
+        if (!_waits || tid != _tid)
+            return owedWrites.take(overdueWrites);
         _result = result;
         RTOS_SetEvents(event(), ANSWERED);
     }

@@ -3,7 +3,6 @@
 #include <1131/Program.h>
 
 #include <bit>
-#include <utility>
 
 namespace redund {
 namespace {
@@ -42,9 +41,14 @@ void DatumSet::remove(const ladder::Datum& datum) {
         _words[*place / WORD_BITS] &= ~(std::uint64_t{1} << *place % WORD_BITS);
 }
 
-void DatumSet::take(DatumSet& other) {
+void DatumSet::add(const DatumSet& other) {
     for (std::size_t i = 0; i < _words.size(); ++i)
-        _words[i] |= std::exchange(other._words[i], 0);
+        _words[i] |= other._words[i];
+}
+
+void DatumSet::take(DatumSet& other) {
+    add(other);
+    other.clear();
 }
 
 std::optional<std::size_t> DatumSet::next(std::size_t from) const {

@@ -21,6 +21,7 @@ public:
     void add(const ladder::Datum& datum);
     void remove(const ladder::Datum& datum);
     void clear() { _words = {}; }
+    void add(const DatumSet& other);
     /// Moves all members of the other set into this one.
     void take(DatumSet& other);
     /// The place of the first member from that place on.

@@ -16,6 +16,7 @@ namespace redund {
 
 DatumSet unsentWrites;
 DatumSet owedWrites;
+DatumSet overdueWrites;
 
 namespace {
 
@@ -143,6 +144,8 @@ void takeConfirmation(HostResult status) {
     trace(DBG_1131_CMDS, " Rec. WRITE_CNF hrStatus:%d ", static_cast<int>(status));
     if (status == LADDER_FAILED)
         return;
+    if (!unconfirmed)
+        owedWrites.take(overdueWrites);
     unconfirmed.reset();
     sendOwedWrite();
 }
@@ -191,8 +194,10 @@ void giveStaticValuesBack() {
 
 void sendOwedWrite() {
     owedWrites.take(unsentWrites);
-    if (unconfirmed && confirmationTimer.timeout(CONFIRMATION_LIMIT))
+    if (unconfirmed && confirmationTimer.timeout(CONFIRMATION_LIMIT)) {
+        overdueWrites.add(*unconfirmed);
         owedWrites.add(*std::exchange(unconfirmed, std::nullopt));
+    }
     if (!exchangesData())
         return;
     std::optional<std::size_t> place = owedWrites.next(nextOwed);

@@ -28,6 +28,10 @@ void sendOwedWrite();
 /// call: it sends the data itself, or makes them owed.
 extern DatumSet unsentWrites;
 extern DatumSet owedWrites;
+/// Those that the STANDBY has not confirmed in time. A cable that is plugged in again may bring it
+/// such a write after a later one. A confirmation for which nobody waits any more tells of that:
+/// then they are owed again.
+extern DatumSet overdueWrites;
 /// Whether the STANDBY has still to confirm any.
 bool owesWrites();
 /// Empties unsentWrites of a write that has come from the STANDBY, which may miss the answer. No

@@ -138,6 +138,13 @@ TEST_F(ModbusCommandsTest, OnlyAWriteThatWasNotConfirmedIsSentAgain) {
     RTOS_Sleep(1000);
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
     EXPECT_FALSE(own.analysis.ucSetLS_FS_Transf);
+
+    partner.send({FrameClass::LadderCommand, 154, be32(0)});
+    RTOS_Sleep(PASS);
+    partner.heard.clear();
+    send(174, "020200"); // the first try arrives late, over what has been written since
+    RTOS_Sleep(1000);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
 }
 
 TEST_F(ModbusCommandsTest, AStandbyGetsTheStaticValuesOfItsOwnWritesBack) {

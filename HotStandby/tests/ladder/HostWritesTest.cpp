@@ -149,6 +149,23 @@ TEST_F(HostWritesTest, ABurstAndALostWriteReachTheStandby) {
     EXPECT_EQ(heard(WRITE), "0400010000000404000000 0400010000000405000000 ");
 }
 
+/// As a cable keeps it that is pulled, and plugged in again.
+TEST_F(HostWritesTest, AWriteThatArrivesBehindALaterOneDoesNotStay) {
+    runAs(ACTIVE_RED);
+    hostWrites(ladder::DATA_LS, 1, "04000000");
+    RTOS_Sleep(1900);
+    confirmEveryWrite();
+    hostWrites(ladder::DATA_LS, 1, "05000000");
+    RTOS_Sleep(1000);
+    EXPECT_EQ(heard(WRITE), "0400010000000404000000 0400010000000405000000 ");
+    partner.heard.clear();
+    for (int i = 0; i < 2; ++i) { // the first one was late
+        send(WRITE_CNF, "00000000");
+        RTOS_Sleep(1000);
+        EXPECT_EQ(heard(WRITE), "0400010000000405000000 ");
+    }
+}
+
 TEST_F(HostWritesTest, WritesDuringAnUpdateFollowIt) {
     runAs(ACTIVE_RED);
     confirmEveryWrite();

@@ -49,8 +49,7 @@ PARAMETER_NAME(RED_PRIMARY_BAD_CONDITIONS, 0x120E,
                "sum: 256 Modbus, 16384 and 1 Ethernet, 2 serial cable, 4 partner unfit");
 PARAMETER_NAME(RED_PRIMARY_IP, 0x120F, "address of the active module");
 PARAMETER_NAME(RED_PRIMARY_SN, 0x1210, "serial number of the active module, its low 16 bits");
-PARAMETER_NAME(RED_PRIMARY_WDG, 0x1211,
-               "counts while the active module exchanges data with its partner");
+PARAMETER_NAME(RED_PRIMARY_WDG, 0x1211, "counts while the active module works, also alone");
 PARAMETER_NAME(RED_RESERVED1, 0x1212, "kept for hosts; the block does not use it");
 PARAMETER_NAME(RED_RESERVED2, 0x1213, SAME_AS(RED_RESERVED1));
 PARAMETER_NAME(RED_SECONDARY_BAD_CONDITIONS, 0x1214, "the same of the standby module");
