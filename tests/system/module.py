@@ -151,8 +151,8 @@ class Module:
             working_memory(file).unlink(missing_ok=True)
         shutil.rmtree(self.state)
 
-    def console(self, user=USER, password=PASSWORD):
-        console = Console(self.address)
+    def console(self, user=USER, password=PASSWORD, patience=PATIENCE):
+        console = Console(self.address, patience=patience)
         console.log_in(user, password)
         console.expect("> ")
         return console
@@ -161,8 +161,8 @@ class Module:
 class Console:
     """A user of the telnet console who types a line when the module asks for one."""
 
-    def __init__(self, address, port=2323):
-        self.socket = socket.create_connection((address, port), timeout=PATIENCE)
+    def __init__(self, address, port=2323, patience=PATIENCE):
+        self.socket = socket.create_connection((address, port), timeout=patience)
         self.received = b""
 
     def __enter__(self):

@@ -61,13 +61,14 @@ class Terminal:
 
 class Unread(ModuleTest):
     def restarts(self):
-        """How often the module has started, once its console serves."""
+        """How often the module has started, once its console serves. Nobody answers a connection that
+        was made in the very moment of a reset."""
 
         def look():
             try:
-                with self.module.console() as console:
+                with self.module.console(patience=PATIENCE / 4) as console:
                     return console.command("traceback").partition("Restarts: ")[2].partition(",")[0]
-            except ConnectionError:
+            except (ConnectionError, TimeoutError):
                 return None
 
         return int(wait_for(look, "the console"))
