@@ -51,6 +51,7 @@ struct Totaliser {
 
 /// Counts a batch up from 0 to the setpoint, or down from the setpoint to 0.
 struct BatchTotaliser {
+    /// No "reset": by that name the tool knows what an instruction only reads.
     Bool reset{"restart, also by itself"}, trip{"batch complete"}, preTrip{"pre-trip reached"};
     FloatS rate{"rate per s"};
     FloatD total{"total"}, last{"total before the last reset"};

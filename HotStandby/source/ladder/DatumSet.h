@@ -19,9 +19,9 @@ public:
     static ladder::Datum datumAt(std::size_t place);
 
     void add(const ladder::Datum& datum);
+    void add(const DatumSet& other);
     void remove(const ladder::Datum& datum);
     void clear() { _words = {}; }
-    void add(const DatumSet& other);
     /// Moves all members of the other set into this one.
     void take(DatumSet& other);
     /// The place of the first member from that place on.

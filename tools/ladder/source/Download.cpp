@@ -101,7 +101,8 @@ void noteQueues(Link& link, const Project& project, const Values& values,
 /// Who can switch a bool or an output point.
 enum class Driver { Others, Instruction, Coil };
 
-/// Of an operand by its role, if it is not only read.
+/// Of an operand by its role, if it is not only read. The role of one that its instruction writes
+/// begins with another word than these.
 std::optional<Driver> driverOf(std::string_view role) {
     constexpr std::string_view READERS[] = {
         "enable", "input", "count", "set",   "reset",  "load",   "raise",   "lower",
